@@ -1,8 +1,9 @@
-import type { ConversationListResult } from "../../../shared/conversations.ts";
+import type { ConversationListResult, ConversationSummary } from "../../../shared/conversations.ts";
 import { createLatestByName } from "../../../shared/latest.ts";
 import type { ChatContext } from "./context.ts";
 import { endOf, type Listing } from "./listing.ts";
 import type { ChatActions, ChatStore } from "./state.ts";
+import { rowOf } from "./summaries.ts";
 
 /** Who has put away more chats than these pages hold loads the older ones by hand. */
 const MOST_PAGES_UNASKED = 3;
@@ -19,17 +20,15 @@ export function agentLists({ get, set, inner }: ChatContext, listing: Listing) {
     agentCursors: { ...state.agentCursors, [agentId]: cursor },
   });
 
-  /** An agent's next chats; those that were put away lately would come first, so it goes on behind them. */
-  async function readPage(
-    agentId: string,
-    cursor: string | undefined,
-    mostPages: number,
-  ): Promise<ConversationListResult> {
-    const page = await listing.readPage(cursor, agentId);
-    const isEnough = page.items.some(({ status }) => status !== "archived") || mostPages === 1;
-    if (page.nextCursor === null || isEnough) return page;
-    const next = await readPage(agentId, page.nextCursor, mostPages - 1);
-    return { ...next, items: [...page.items, ...next.items] };
+  /** Those that were put away lately would come first, so it goes on behind them. */
+  async function readLatest(agentId: string): Promise<ConversationListResult> {
+    let page = await listing.readPage(undefined, agentId);
+    for (let pages = 1; pages < MOST_PAGES_UNASKED; pages += 1) {
+      if (page.nextCursor === null || page.items.some(isActive)) break;
+      const next = await listing.readPage(page.nextCursor, agentId);
+      page = { ...next, items: [...page.items, ...next.items] };
+    }
+    return page;
   }
 
   async function readFirstPage(agentId: string): Promise<void> {
@@ -37,7 +36,7 @@ export function agentLists({ get, set, inner }: ChatContext, listing: Listing) {
     set(goOnAt(agentId, undefined));
     const before = listing.revisions();
     try {
-      const page = await readPage(agentId, undefined, MOST_PAGES_UNASKED);
+      const page = await readLatest(agentId);
       if (!isLast()) return;
       if (page.gatewayOnline) {
         const end = endOf(page);
@@ -87,19 +86,20 @@ export function agentLists({ get, set, inner }: ChatContext, listing: Listing) {
       async loadOlderChatsOf(agentId) {
         const cursor = get().agentCursors[agentId];
         if (!cursor) return readList(agentId);
-        const page = await readPage(agentId, cursor, Number.POSITIVE_INFINITY).catch((error) => {
+        const page = await listing.readPage(cursor, agentId).catch((error) => {
           inner.handleApiError(error);
           throw error;
         });
+        const before = get();
         // Unless the list has begun anew since.
-        if (get().agentCursors[agentId] !== cursor) return;
-        const { length } = get().conversations;
+        if (before.agentCursors[agentId] !== cursor) return;
         listing.takeOlder(page, goOnAt(agentId, page.nextCursor));
-        // The whole list may have brought them already.
-        if (page.nextCursor !== null && get().conversations.length === length) {
-          await get().loadOlderChatsOf(agentId);
-        }
+        // Whoever asks wants to see more, and the whole list may have brought these already.
+        const isMore = page.items.some((row) => isActive(row) && !rowOf(before, row.id));
+        if (page.nextCursor !== null && !isMore) await get().loadOlderChatsOf(agentId);
       },
     } satisfies Partial<ChatActions>,
   };
 }
+
+const isActive = ({ status }: ConversationSummary): boolean => status !== "archived";
