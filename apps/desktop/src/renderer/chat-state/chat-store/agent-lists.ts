@@ -9,7 +9,11 @@ import { rowOf } from "./summaries.ts";
 const MOST_PAGES_UNASKED = 3;
 
 /** One agent's chats may fill the list's first pages, so those of an agent on show are read for that agent. */
-export function agentLists({ get, set, inner }: ChatContext, listing: Listing) {
+export function agentLists(
+  { get, set, inner }: ChatContext,
+  listing: Listing,
+  markOffline: () => void,
+) {
   /** The agents whose chats are on show, each as often as they are. */
   const followed: string[] = [];
   const readingsOf = createLatestByName();
@@ -50,6 +54,7 @@ export function agentLists({ get, set, inner }: ChatContext, listing: Listing) {
       } else {
         set(goOnAt(agentId, ""));
         inner.reconcile(...page.items);
+        markOffline();
       }
     } catch (error) {
       if (isLast()) set(goOnAt(agentId, ""));
@@ -94,6 +99,7 @@ export function agentLists({ get, set, inner }: ChatContext, listing: Listing) {
         // Unless the list has begun anew since.
         if (before.agentCursors[agentId] !== cursor) return;
         listing.takeOlder(page, goOnAt(agentId, page.nextCursor));
+        if (!page.gatewayOnline) markOffline();
         // Whoever asks wants to see more, and the whole list may have brought these already.
         const isMore = page.items.some((row) => isActive(row) && !rowOf(before, row.id));
         if (page.nextCursor !== null && !isMore) await get().loadOlderChatsOf(agentId);

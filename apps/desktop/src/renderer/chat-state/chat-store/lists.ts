@@ -16,7 +16,7 @@ export function lists(context: ChatContext) {
   const { get, inner } = context;
   const offline = createOfflineMode(context);
   const listing = createListing(context);
-  const agents = agentLists(context, listing);
+  const agents = agentLists(context, listing, offline.markOffline);
 
   /** Counts first pages: an answer that belongs to an earlier one is dropped. */
   let firstPage = 0;
