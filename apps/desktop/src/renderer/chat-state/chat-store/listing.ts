@@ -22,7 +22,6 @@ type Changes = (state: ChatStore) => Partial<ChatState>;
 export function createListing({ chat, get, set, inner }: ChatContext) {
   /** Known from before the whole list began anew, and not read since: they may be gone. */
   let unsure = new Set<ConversationKey>();
-  const noteRead = (rows: Summaries) => rows.forEach(({ id }) => unsure.delete(id));
 
   /** An open chat that was archived has no live link. It gets one when the first news of its return comes. */
   function reopenRestored(incoming: Summaries): void {
@@ -37,7 +36,7 @@ export function createListing({ chat, get, set, inner }: ChatContext) {
 
   /** What is new of chats: with their rows changes what depends on how their runs stand. */
   function takeIn(incoming: Summaries, changes: Changes, heardUntil = get().heardUntil): void {
-    noteRead(incoming);
+    for (const { id } of incoming) unsure.delete(id);
     inner.lookBehindQuietRuns(incoming);
     reopenRestored(incoming);
     set((state) => ({
@@ -99,15 +98,16 @@ export function createListing({ chat, get, set, inner }: ChatContext) {
       inner.readAgain([...apart, ...behind]);
     },
 
-    /** Older chats are no news: scrolling down to them marks none unread. */
-    takeOlder({ items }: ConversationListResult, changes: Changes): void {
-      noteRead(items);
-      set((state) => ({
-        conversations: mergeConversations(state.conversations, items),
-        ...withRunsSettled(state, items),
-        ...changes(state),
-      }));
-    },
+    /** Older chats are no news, only what has ended in a known one: scrolling down marks no other unread. */
+    takeOlder: ({ items }: ConversationListResult, changes: Changes): void =>
+      takeIn(
+        items,
+        (state) => ({
+          conversations: mergeConversations(state.conversations, items),
+          ...changes(state),
+        }),
+        null,
+      ),
   };
 }
 
