@@ -29,8 +29,7 @@ export function agentLists(
     let page = await listing.readPage(undefined, agentId);
     for (let pages = 1; pages < MOST_PAGES_UNASKED; pages += 1) {
       if (page.nextCursor === null || page.items.some(isActive)) break;
-      const next = await listing.readPage(page.nextCursor, agentId);
-      page = { ...next, items: [...page.items, ...next.items] };
+      page = await listing.readPage(page.nextCursor, agentId, page.items);
     }
     return page;
   }
@@ -53,8 +52,8 @@ export function agentLists(
         );
       } else {
         set(goOnAt(agentId, ""));
-        inner.reconcile(...page.items);
         markOffline();
+        inner.reconcile(...page.items);
       }
     } catch (error) {
       if (isLast()) set(goOnAt(agentId, ""));

@@ -53,10 +53,14 @@ export function createListing({ chat, get, set, inner }: ChatContext) {
       unsure = new Set(get().conversations.map(({ id }) => id));
     },
 
-    /** Without the chats that were deleted while it was on its way. */
-    async readPage(cursor?: string, agentId?: string): Promise<ConversationListResult> {
+    /** With those that were read before it, and without what was deleted while it was on its way. */
+    async readPage(
+      cursor?: string,
+      agentId?: string,
+      before: Summaries = [],
+    ): Promise<ConversationListResult> {
       const page = await chat.chatListConversations(cursor, agentId);
-      return { ...page, items: page.items.filter((row) => !inner.isGone(row.id)) };
+      return { ...page, items: [...before, ...page.items].filter((row) => !inner.isGone(row.id)) };
     },
 
     /** To be asked before a first page is read. */
@@ -98,7 +102,7 @@ export function createListing({ chat, get, set, inner }: ChatContext) {
       inner.readAgain([...apart, ...behind]);
     },
 
-    /** Older chats are no news, only what has ended in a known one: scrolling down marks no other unread. */
+    /** Scrolling down to older chats marks none unread, unless a known one has gone on. */
     takeOlder: ({ items }: ConversationListResult, changes: Changes): void =>
       takeIn(
         items,
