@@ -352,6 +352,15 @@ describe("the list", () => {
     });
   });
 
+  it("marks none of the chats that it finds once an HQ that was away at first is there", async () => {
+    const chat = chatHarness();
+    chat.bridge.chatListConversations = async () => ({ ...listOf([]), gatewayOnline: false });
+    await chat.get().loadConversations();
+    chat.bridge.chatListConversations = async () => listOf([row("c1", { lastSeq: 4 })]);
+    await chat.get().loadConversations();
+    expect([...chat.get().unreadConversations]).toEqual([]);
+  });
+
   it("marks a run that ended out of sight as unread, until its chat is selected", async () => {
     const chat = chatHarness();
     chat.hq.conversations = [row("c1"), row("c2", { status: "running", activeTurnId: "r1" })];

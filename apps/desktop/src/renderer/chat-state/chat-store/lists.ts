@@ -42,7 +42,9 @@ export function lists(context: ChatContext) {
         before,
         ({ agentId, updatedAt }) => updatedAt <= end && (leadsOn || agents.isFollowed(agentId)),
         (state) => ({
-          heardUntil: newestChange(page.items, state.heardUntil),
+          heardUntil: page.gatewayOnline
+            ? newestChange(page.items, state.heardUntil)
+            : state.heardUntil,
           conversationListGeneration: state.conversationListGeneration + 1,
           ...listingOf(page),
           ...(leadsOn && { nextConversationCursor: state.nextConversationCursor }),
