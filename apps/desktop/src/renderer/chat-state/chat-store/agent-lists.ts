@@ -28,7 +28,7 @@ export function agentLists(
   async function readLatest(agentId: string): Promise<ConversationListResult> {
     let page = await listing.readPage(undefined, agentId);
     for (let pages = 1; pages < MOST_PAGES_UNASKED; pages += 1) {
-      if (page.nextCursor === null || page.items.some(isActive)) break;
+      if (!page.gatewayOnline || page.nextCursor === null || page.items.some(isActive)) break;
       page = await listing.readPage(page.nextCursor, agentId, page.items);
     }
     return page;
