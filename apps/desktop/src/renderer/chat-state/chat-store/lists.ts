@@ -95,6 +95,8 @@ export function lists(context: ChatContext) {
       });
       // The list has begun anew since, and may go on from elsewhere.
       if (!page || request !== firstPage) return get().loadMoreConversations();
+      // Asked for twice, they have come already.
+      if (get().nextConversationCursor !== nextConversationCursor) return;
       listing.takeOlder(page, (state) => ({
         ...listingOf(page),
         // Only a first page makes all rows writable again.
