@@ -37,10 +37,12 @@ export function agentLists(
   async function readFirstPage(agentId: string): Promise<void> {
     const { isLast } = readingsOf(agentId).begin();
     set(goOnAt(agentId, undefined));
+    // The whole list may begin anew meanwhile, and is then read again for whom it matters.
+    const isAwaited = () => isLast() && agentId in get().agentCursors;
     const before = listing.revisions();
     try {
       const page = await readLatest(agentId);
-      if (!isLast()) return;
+      if (!isAwaited()) return;
       if (page.gatewayOnline) {
         const end = endOf(page);
         listing.takeFirstPage(
@@ -56,7 +58,7 @@ export function agentLists(
         inner.reconcile(...page.items);
       }
     } catch (error) {
-      if (isLast()) set(goOnAt(agentId, ""));
+      if (isAwaited()) set(goOnAt(agentId, ""));
       throw error;
     }
   }
