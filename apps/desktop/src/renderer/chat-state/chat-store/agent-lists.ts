@@ -12,7 +12,7 @@ const MOST_PAGES_UNASKED = 3;
 export function agentLists(
   { get, set, inner }: ChatContext,
   listing: Listing,
-  markOffline: () => void,
+  noteAway: () => void,
 ) {
   /** The agents whose chats are on show, each as often as they are. */
   const followed: string[] = [];
@@ -54,7 +54,7 @@ export function agentLists(
         );
       } else {
         set(goOnAt(agentId, ""));
-        markOffline();
+        noteAway();
         inner.reconcile(...page.items);
       }
     } catch (error) {
@@ -100,7 +100,7 @@ export function agentLists(
         // Unless the list has begun anew since.
         if (before.agentCursors[agentId] !== cursor) return;
         listing.takeOlder(page, goOnAt(agentId, page.nextCursor));
-        if (!page.gatewayOnline) markOffline();
+        if (!page.gatewayOnline) noteAway();
         // Whoever asks wants to see more, and the whole list may have brought these already.
         const isMore = page.items.some((row) => isActive(row) && !rowOf(before, row.id));
         if (page.nextCursor !== null && !isMore) await get().loadOlderChatsOf(agentId);

@@ -16,7 +16,11 @@ export function lists(context: ChatContext) {
   const { get, inner } = context;
   const offline = createOfflineMode(context);
   const listing = createListing(context);
-  const agents = agentLists(context, listing, offline.markOffline);
+  const agents = agentLists(context, listing, noteAway);
+
+  function noteAway(): void {
+    if (get().gatewayOnline) offline.markOffline();
+  }
 
   /** Counts first pages: an answer that belongs to an earlier one is dropped. */
   let firstPage = 0;
@@ -123,8 +127,7 @@ export function lists(context: ChatContext) {
           projections: incoming.reduce(withSummary, state.projections),
         }));
         // A row from the cache is read-only until the HQ is heard again, so somebody has to ask it.
-        const isAway = incoming.some((summary) => summary.offline);
-        if (isAway && get().gatewayOnline) offline.markOffline();
+        if (incoming.some((summary) => summary.offline)) noteAway();
       },
 
       handleApiError: offline.handleApiError,
