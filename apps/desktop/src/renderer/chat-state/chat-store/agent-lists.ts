@@ -100,7 +100,7 @@ export function agentLists(
         // Unless the list has begun anew since.
         if (before.agentCursors[agentId] !== cursor) return;
         listing.takeOlder(page, goOnAt(agentId, page.nextCursor));
-        if (!page.gatewayOnline) noteAway();
+        if (!page.gatewayOnline) return noteAway();
         // Whoever asks wants to see more, and the whole list may have brought these already.
         const isMore = page.items.some((row) => isActive(row) && !rowOf(before, row.id));
         if (page.nextCursor !== null && !isMore) await get().loadOlderChatsOf(agentId);

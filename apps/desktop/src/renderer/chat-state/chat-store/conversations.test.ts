@@ -212,6 +212,16 @@ describe("the list", () => {
     expect(ids(chat.get().conversations)).toEqual(["new"]);
   });
 
+  it("doesn't end where the cache does", async () => {
+    const chat = chatHarness({
+      chatListConversations: async (cursor) =>
+        cursor ? { ...listOf([]), gatewayOnline: false } : listOf([row("c1")], "more"),
+    });
+    await chat.get().loadConversations();
+    await chat.get().loadMoreConversations();
+    expect(chat.get()).toMatchObject({ nextConversationCursor: "more", gatewayOnline: false });
+  });
+
   describe("of an agent on show", () => {
     const day = (number: number) => `2026-01-${10 + number}`;
     const of = (agentId: string, id: string, number: number, changes = {}) =>

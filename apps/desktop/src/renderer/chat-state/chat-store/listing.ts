@@ -60,7 +60,10 @@ export function createListing({ chat, get, set, inner }: ChatContext) {
       before: Summaries = [],
     ): Promise<ConversationListResult> {
       const page = await chat.chatListConversations(cursor, agentId);
-      return { ...page, items: [...before, ...page.items].filter((row) => !inner.isGone(row.id)) };
+      const items = [...before, ...page.items].filter((row) => !inner.isGone(row.id));
+      // The cache may end before the list does.
+      const rest = page.gatewayOnline ? null : (cursor ?? null);
+      return { ...page, items, nextCursor: page.nextCursor ?? rest };
     },
 
     /** To be asked before a first page is read. */
