@@ -88,6 +88,7 @@ export function lists(context: ChatContext) {
     },
 
     async loadMoreConversations() {
+      // Not by `whenFirstPageRead`: another reading may begin before that has answered.
       while (reading) await reading;
       const { nextConversationCursor } = get();
       if (nextConversationCursor === null) return;
