@@ -38,3 +38,14 @@ test("a hidden page rests, and hears on its return what it missed, once", () => 
   ]);
   for (const end of ends) end();
 });
+
+test("a page that is first seen later still hears which list was the first one", () => {
+  useChatStore.setState(useChatStore.getInitialState());
+  const heard = vi.fn();
+  const end = onChatChanges(heard);
+  see(false);
+  useChatStore.setState({ conversations: [summary()], conversationListGeneration: 1 });
+  see(true);
+  expect(heard).toHaveBeenCalledExactlyOnceWith([{ before: undefined, now: summary() }], true);
+  end();
+});

@@ -1,62 +1,64 @@
-import type { ConversationListResult } from "../../../shared/conversations.ts";
+import type { ConversationListResult, ConversationSummary } from "../../../shared/conversations.ts";
 import { createLatestByName } from "../../../shared/latest.ts";
 import type { ChatContext } from "./context.ts";
 import { endOf, type Listing } from "./listing.ts";
 import type { ChatActions, ChatStore } from "./state.ts";
+import { rowOf } from "./summaries.ts";
 
 /** Who has put away more chats than these pages hold loads the older ones by hand. */
 const MOST_PAGES_UNASKED = 3;
 
 /** One agent's chats may fill the list's first pages, so those of an agent on show are read for that agent. */
-export function agentLists({ get, set, inner }: ChatContext, listing: Listing) {
+export function agentLists(
+  { get, set, inner }: ChatContext,
+  listing: Listing,
+  noteAway: () => void,
+) {
   /** The agents whose chats are on show, each as often as they are. */
   const followed: string[] = [];
   const readingsOf = createLatestByName();
   /** The newest change that was known when the whole list began anew: what came since is news. */
   let heardBefore: string | null = null;
-  /** Those who were followed then: the list has left their older rows as they were. */
-  let left: readonly string[] = [];
 
   const goOnAt = (agentId: string, cursor: string | null | undefined) => (state: ChatStore) => ({
     agentCursors: { ...state.agentCursors, [agentId]: cursor },
   });
 
-  /** An agent's next chats; those that were put away lately would come first, so it goes on behind them. */
-  async function readPage(
-    agentId: string,
-    cursor: string | undefined,
-    mostPages: number,
-  ): Promise<ConversationListResult> {
-    const page = await listing.readPage(cursor, agentId);
-    const isEnough = page.items.some(({ status }) => status !== "archived") || mostPages === 1;
-    if (page.nextCursor === null || isEnough) return page;
-    const next = await readPage(agentId, page.nextCursor, mostPages - 1);
-    return { ...next, items: [...page.items, ...next.items] };
+  /** Those that were put away lately would come first, so it goes on behind them. */
+  async function readLatest(agentId: string): Promise<ConversationListResult> {
+    let page = await listing.readPage(undefined, agentId);
+    for (let pages = 1; pages < MOST_PAGES_UNASKED; pages += 1) {
+      if (!page.gatewayOnline || page.nextCursor === null || page.items.some(isActive)) break;
+      page = await listing.readPage(page.nextCursor, agentId, page.items);
+    }
+    return page;
   }
 
   async function readFirstPage(agentId: string): Promise<void> {
     const { isLast } = readingsOf(agentId).begin();
     set(goOnAt(agentId, undefined));
+    // The whole list may begin anew meanwhile, and is then read again for whom it matters.
+    const isAwaited = () => isLast() && agentId in get().agentCursors;
     const before = listing.revisions();
     try {
-      const page = await readPage(agentId, undefined, MOST_PAGES_UNASKED);
-      if (!isLast()) return;
+      const page = await readLatest(agentId);
+      if (!isAwaited()) return;
       if (page.gatewayOnline) {
-        // What the whole list has brought since isn't read again.
-        const end = left.includes(agentId) ? "" : endOf(page);
+        const end = endOf(page);
         listing.takeFirstPage(
           page,
           before,
-          (row) => row.agentId !== agentId || row.updatedAt <= end,
+          (row) => row.agentId !== agentId || (row.updatedAt <= end && !listing.isUnsure(row)),
           goOnAt(agentId, page.nextCursor),
           heardBefore,
         );
       } else {
         set(goOnAt(agentId, ""));
+        noteAway();
         inner.reconcile(...page.items);
       }
     } catch (error) {
-      if (isLast()) set(goOnAt(agentId, ""));
+      if (isAwaited()) set(goOnAt(agentId, ""));
       throw error;
     }
   }
@@ -78,7 +80,6 @@ export function agentLists({ get, set, inner }: ChatContext, listing: Listing) {
     isFollowed: (agentId: string) => followed.includes(agentId),
     noteHeard(until: string | null) {
       heardBefore = until;
-      left = [...followed];
     },
 
     actions: {
@@ -91,19 +92,21 @@ export function agentLists({ get, set, inner }: ChatContext, listing: Listing) {
       async loadOlderChatsOf(agentId) {
         const cursor = get().agentCursors[agentId];
         if (!cursor) return readList(agentId);
-        const page = await readPage(agentId, cursor, Number.POSITIVE_INFINITY).catch((error) => {
+        const page = await listing.readPage(cursor, agentId).catch((error) => {
           inner.handleApiError(error);
           throw error;
         });
+        const before = get();
         // Unless the list has begun anew since.
-        if (get().agentCursors[agentId] !== cursor) return;
-        const { length } = get().conversations;
+        if (before.agentCursors[agentId] !== cursor) return;
         listing.takeOlder(page, goOnAt(agentId, page.nextCursor));
-        // The whole list may have brought them already.
-        if (page.nextCursor !== null && get().conversations.length === length) {
-          await get().loadOlderChatsOf(agentId);
-        }
+        if (!page.gatewayOnline) return noteAway();
+        // Whoever asks wants to see more, and the whole list may have brought these already.
+        const isMore = page.items.some((row) => isActive(row) && !rowOf(before, row.id));
+        if (page.nextCursor !== null && !isMore) await get().loadOlderChatsOf(agentId);
       },
     } satisfies Partial<ChatActions>,
   };
 }
+
+const isActive = ({ status }: ConversationSummary): boolean => status !== "archived";

@@ -198,11 +198,36 @@ describe("the list", () => {
     expect(list()).toEqual(["ihc", "oldest"]);
   });
 
+  it("is read again after a failure, also when older chats came meanwhile", async () => {
+    const chat = chatHarness({ chatListConversations: async () => listOf([row("c1")], "more") });
+    await chat.get().loadConversations();
+    chat.bridge.chatListConversations = async (cursor) => {
+      if (!cursor) throw apiError("unavailable");
+      return listOf([row("c2")]);
+    };
+    await expect(chat.get().loadConversations()).rejects.toThrow();
+    await chat.get().loadMoreConversations();
+    chat.bridge.chatListConversations = async () => listOf([row("new")]);
+    await chat.advance(1000);
+    expect(ids(chat.get().conversations)).toEqual(["new"]);
+  });
+
+  it("doesn't end where the cache does", async () => {
+    const chat = chatHarness({
+      chatListConversations: async (cursor) =>
+        cursor ? { ...listOf([]), gatewayOnline: false } : listOf([row("c1")], "more"),
+    });
+    await chat.get().loadConversations();
+    await chat.get().loadMoreConversations();
+    expect(chat.get()).toMatchObject({ nextConversationCursor: "more", gatewayOnline: false });
+  });
+
   describe("of an agent on show", () => {
     const day = (number: number) => `2026-01-${10 + number}`;
     const of = (agentId: string, id: string, number: number, changes = {}) =>
       row(id, { agentId, updatedAt: day(number), lastSeq: 4, ...changes });
     const put = { status: "archived" } as const;
+    const everything = { id: "*", origin: "gateway" } as const;
 
     /** An HQ of whose chats a page holds two, and an agent that fills the first one. */
     async function followed(state: Partial<ChatState> = {}) {
@@ -270,7 +295,6 @@ describe("the list", () => {
       await chat.get().selectConversation("new");
       await chat.get().selectConversation("older");
       chat.get().closeTab("new");
-      const everything = { id: "*", origin: "gateway" } as const;
       await chat.get().invalidateConversation({ type: "resynced", conversation: everything });
       await settle();
       expect(unread()).toEqual([]);
@@ -283,7 +307,6 @@ describe("the list", () => {
       chat.hq.conversations = chat.hq.conversations.filter(({ id }) => id !== "new");
       const rows: string[] = [];
       chat.store.subscribe(() => rows.push(own()));
-      const everything = { id: "*", origin: "gateway" } as const;
       await chat.get().invalidateConversation({ type: "resynced", conversation: everything });
       await settle();
       expect(new Set(rows)).toEqual(new Set(["put-2 put-1 new older", "put-2 put-1 older oldest"]));
@@ -293,12 +316,31 @@ describe("the list", () => {
       expect(own()).toBe("");
     });
 
-    it("is read again after a failure, and can be asked for", async () => {
+    it("keeps what older pages of the whole list bring while it is read anew", async () => {
+      const { chat, own } = await followed();
+      await chat.get().loadOlderChatsOf("a1");
+      const list = chat.bridge.chatListConversations;
+      const isMoreRead = Promise.withResolvers<void>();
+      chat.bridge.chatListConversations = async (cursor, agentId) => {
+        if (agentId) await isMoreRead.promise;
+        return (list as NonNullable<typeof list>)(cursor, agentId);
+      };
+      await chat.get().invalidateConversation({ type: "resynced", conversation: everything });
+      while (chat.get().nextConversationCursor !== null) await chat.get().loadMoreConversations();
+      isMoreRead.resolve();
+      await settle();
+      expect(own()).toBe("put-2 put-1 new older oldest");
+    });
+
+    it.each([
+      ["a failure", () => Promise.reject(apiError("unavailable"))],
+      ["an answer from the cache", async () => ({ ...listOf([]), gatewayOnline: false })],
+    ])("is read again after %s, and can be asked for", async (_, answer) => {
       const { chat } = await followed();
       const list = chat.bridge.chatListConversations;
-      chat.bridge.chatListConversations = async () => {
+      chat.bridge.chatListConversations = () => {
         chat.bridge.chatListConversations = list as never;
-        throw apiError("unavailable");
+        return answer();
       };
       chat.get().followChatsOf("busy");
       await settle();
@@ -309,7 +351,6 @@ describe("the list", () => {
 
     it("costs no more than its pages while others are read as well", async () => {
       const { chat } = await followed();
-      const everything = { id: "*", origin: "gateway" } as const;
       for (let at = 0; at < 9; at += 1) {
         chat.hq.conversations.push(of(`b${at}`, `own-${at}`, 0));
         chat.get().followChatsOf(`b${at}`);
@@ -319,6 +360,15 @@ describe("the list", () => {
       expect(ids(chat.get().conversations)).toContain("own-8");
       expect(chat.callsOf("chatGetConversation")).toEqual([]);
     });
+  });
+
+  it("marks none of the chats that it finds once an HQ that was away at first is there", async () => {
+    const chat = chatHarness();
+    chat.bridge.chatListConversations = async () => ({ ...listOf([]), gatewayOnline: false });
+    await chat.get().loadConversations();
+    chat.bridge.chatListConversations = async () => listOf([row("c1", { lastSeq: 4 })]);
+    await chat.get().loadConversations();
+    expect([...chat.get().unreadConversations]).toEqual([]);
   });
 
   it("marks a run that ended out of sight as unread, until its chat is selected", async () => {

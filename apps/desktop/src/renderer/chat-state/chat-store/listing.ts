@@ -20,6 +20,9 @@ type Changes = (state: ChatStore) => Partial<ChatState>;
 
 /** Reads pages of chats and lays them over what is known. */
 export function createListing({ chat, get, set, inner }: ChatContext) {
+  /** Known from before the whole list began anew, and not read since: they may be gone. */
+  let unsure = new Set<ConversationKey>();
+
   /** An open chat that was archived has no live link. It gets one when the first news of its return comes. */
   function reopenRestored(incoming: Summaries): void {
     const state = get();
@@ -33,6 +36,7 @@ export function createListing({ chat, get, set, inner }: ChatContext) {
 
   /** What is new of chats: with their rows changes what depends on how their runs stand. */
   function takeIn(incoming: Summaries, changes: Changes, heardUntil = get().heardUntil): void {
+    for (const { id } of incoming) unsure.delete(id);
     inner.lookBehindQuietRuns(incoming);
     reopenRestored(incoming);
     set((state) => ({
@@ -44,11 +48,22 @@ export function createListing({ chat, get, set, inner }: ChatContext) {
 
   return {
     takeIn,
+    isUnsure: ({ id }: ConversationSummary): boolean => unsure.has(id),
+    beginAnew() {
+      unsure = new Set(get().conversations.map(({ id }) => id));
+    },
 
-    /** Without the chats that were deleted while it was on its way. */
-    async readPage(cursor?: string, agentId?: string): Promise<ConversationListResult> {
+    /** With those that were read before it, and without what was deleted while it was on its way. */
+    async readPage(
+      cursor?: string,
+      agentId?: string,
+      before: Summaries = [],
+    ): Promise<ConversationListResult> {
       const page = await chat.chatListConversations(cursor, agentId);
-      return { ...page, items: page.items.filter((row) => !inner.isGone(row.id)) };
+      const items = [...before, ...page.items].filter((row) => !inner.isGone(row.id));
+      // The cache may end before the list does.
+      const rest = page.gatewayOnline ? null : (cursor ?? null);
+      return { ...page, items, nextCursor: page.nextCursor ?? rest };
     },
 
     /** To be asked before a first page is read. */
@@ -90,13 +105,16 @@ export function createListing({ chat, get, set, inner }: ChatContext) {
       inner.readAgain([...apart, ...behind]);
     },
 
-    /** Older chats are no news: scrolling down to them marks none unread. */
+    /** Scrolling down to older chats marks none unread, unless a known one has gone on. */
     takeOlder: ({ items }: ConversationListResult, changes: Changes): void =>
-      set((state) => ({
-        conversations: mergeConversations(state.conversations, items),
-        ...withRunsSettled(state, items),
-        ...changes(state),
-      })),
+      takeIn(
+        items,
+        (state) => ({
+          conversations: mergeConversations(state.conversations, items),
+          ...changes(state),
+        }),
+        null,
+      ),
   };
 }
 

@@ -16,7 +16,11 @@ export function lists(context: ChatContext) {
   const { get, inner } = context;
   const offline = createOfflineMode(context);
   const listing = createListing(context);
-  const agents = agentLists(context, listing);
+  const agents = agentLists(context, listing, noteAway);
+
+  function noteAway(): void {
+    if (get().gatewayOnline) offline.markOffline();
+  }
 
   /** Counts first pages: an answer that belongs to an earlier one is dropped. */
   let firstPage = 0;
@@ -32,14 +36,19 @@ export function lists(context: ChatContext) {
       const isBack = isOffline(get()) && page.gatewayOnline;
       const leadsOn = !hasMissedNews && leadsToOlder(get(), page);
       const { conversations, heardUntil } = get();
-      if (!leadsOn) agents.noteHeard(heardUntil && newestChange(conversations, heardUntil));
+      if (!leadsOn) {
+        listing.beginAnew();
+        agents.noteHeard(heardUntil && newestChange(conversations, heardUntil));
+      }
       const end = endOf(page);
       listing.takeFirstPage(
         page,
         before,
         ({ agentId, updatedAt }) => updatedAt <= end && (leadsOn || agents.isFollowed(agentId)),
         (state) => ({
-          heardUntil: newestChange(page.items, state.heardUntil),
+          heardUntil: page.gatewayOnline
+            ? newestChange(page.items, state.heardUntil)
+            : state.heardUntil,
           conversationListGeneration: state.conversationListGeneration + 1,
           ...listingOf(page),
           ...(leadsOn && { nextConversationCursor: state.nextConversationCursor }),
@@ -51,7 +60,7 @@ export function lists(context: ChatContext) {
         }),
       );
       hasMissedNews = !page.gatewayOnline;
-      offline.afterPage();
+      offline.afterFirstPage();
       if (isBack) void inner.resumeOpenConversations();
       if (page.gatewayOnline) inner.findOpenOnes();
       agents.readFollowed();
@@ -79,6 +88,7 @@ export function lists(context: ChatContext) {
     },
 
     async loadMoreConversations() {
+      // Not by `whenFirstPageRead`: another reading may begin before that has answered.
       while (reading) await reading;
       const { nextConversationCursor } = get();
       if (nextConversationCursor === null) return;
@@ -90,12 +100,14 @@ export function lists(context: ChatContext) {
       });
       // The list has begun anew since, and may go on from elsewhere.
       if (!page || request !== firstPage) return get().loadMoreConversations();
+      // Asked for twice, they have come already.
+      if (get().nextConversationCursor !== nextConversationCursor) return;
       listing.takeOlder(page, (state) => ({
         ...listingOf(page),
         // Only a first page makes all rows writable again.
         gatewayOnline: state.gatewayOnline && page.gatewayOnline,
       }));
-      offline.afterPage();
+      offline.checkLater();
     },
   } satisfies Partial<ChatActions>;
 
@@ -116,8 +128,7 @@ export function lists(context: ChatContext) {
           projections: incoming.reduce(withSummary, state.projections),
         }));
         // A row from the cache is read-only until the HQ is heard again, so somebody has to ask it.
-        const isAway = incoming.some((summary) => summary.offline);
-        if (isAway && get().gatewayOnline) offline.markOffline();
+        if (incoming.some((summary) => summary.offline)) noteAway();
       },
 
       handleApiError: offline.handleApiError,

@@ -54,8 +54,9 @@ export function createOfflineMode({ get, set, after }: Pick<ChatContext, "get" |
   return {
     markOffline,
     handleApiError,
-    /** A page that came from the cache begins the checks, a fresh one ends them. */
-    afterPage(): void {
+    checkLater,
+    /** One that came from the cache begins the checks, a fresh one ends them. */
+    afterFirstPage(): void {
       hasListFailed = false;
       checkLater();
     },
