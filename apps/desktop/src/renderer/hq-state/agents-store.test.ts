@@ -112,3 +112,27 @@ test("of two changes of one agent none is lost and both are told late, and other
   await Promise.all(changes);
   expect(held.a1).toEqual(["x", "y"]);
 });
+
+test("a change that waited long behind one that nobody could tell of isn't made by itself any more", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  let isAway = false;
+  const { calls } = installFakeBridge({
+    agentsList: async () => (isAway ? refuse("HQ not running") : [agent]),
+    agentsUpdate: () => Promise.reject(answerLost()),
+  });
+  const rename = (name: string) =>
+    untilKnown(
+      getState().rewriteAgent("a1", () => ({ name })),
+      () => {},
+    ).catch(({ message }: Error) => message);
+  const changes = [rename("Ada")];
+  await vi.advanceTimersByTimeAsync(0);
+  isAway = true;
+  changes.push(rename("Bea"));
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  isAway = false;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect((await Promise.all(changes)).at(-1)).toBe("HQ was away, so this was not done. Try again.");
+  expect(calls.filter(([method]) => method === "agentsUpdate")).toHaveLength(1);
+});

@@ -1,4 +1,5 @@
 import { createLatest } from "../../shared/latest.ts";
+import { hasWaitedLong } from "../../shared/message-patience.ts";
 import { type OneByOne, oneByOne } from "../../shared/one-by-one.ts";
 import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { OutcomeUnknownError, untilKnown } from "../asking/outcome-unknown.ts";
@@ -125,9 +126,12 @@ export function holdList<Item>({
     write: (items: readonly Item[]) => Promise<Answer>,
   ): Promise<Answer> {
     const isSameHq = holdHq();
+    const askedAt = Date.now();
     const inTurn = turns.get(what) ?? oneByOne();
     turns.set(what, inTurn);
     const make = async () => {
+      // Behind one that nobody could tell of for so long, the user no longer counts on it.
+      if (hasWaitedLong(askedAt)) throw new Error("HQ was away, so this was not done. Try again.");
       const items = await read();
       if (!isSameHq()) throw new Error("You changed to another HQ, so this was not done.");
       return write(items);
