@@ -40,7 +40,9 @@ export function EmptyChatState({ agents, onStart }: EmptyChatProps) {
     .slice(0, RECENT_CHATS);
   // Chats that were put away may fill the first pages.
   const goesOn = useChatStore((state) => state.nextConversationCursor);
+  const generation = useChatStore((state) => state.conversationListGeneration);
   const mayLack = recent.length < RECENT_CHATS && goesOn !== null;
+  // With a new first page an HQ that was away answers again.
   // biome-ignore lint/correctness/useExhaustiveDependencies: one page after the other
   useEffect(() => {
     if (!mayLack) return;
@@ -48,7 +50,7 @@ export function EmptyChatState({ agents, onStart }: EmptyChatProps) {
       .getState()
       .loadMoreConversations()
       .catch(() => {});
-  }, [mayLack, goesOn]);
+  }, [mayLack, goesOn, generation]);
   const canStart = useChatStore(takesNewConversations);
   const modelLabel = useModelLabel();
   const now = useNowForAges(recent[0]?.updatedAt);
