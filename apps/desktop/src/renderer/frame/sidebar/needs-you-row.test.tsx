@@ -9,6 +9,8 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import type { NeedsYouItem } from "../../../shared/work.ts";
+import { summary } from "../../chat-state/testing/fixtures.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { type FakeBridge, installFakeBridge } from "../../testing/fake-bridge.ts";
@@ -56,6 +58,20 @@ test.each<[string, (bridge: FakeBridge) => void]>([
   items = [];
   await act(async () => settle(bridge));
   expect(screen.queryByRole("button")).toBeNull();
+});
+
+test("what was asked while the window was still hidden is there once it is seen", async () => {
+  const isHidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true);
+  onTestFinished(() => isHidden.mockRestore());
+  let items: NeedsYouItem[] = [];
+  installFakeBridge({ needsYouList: async () => ({ items }) });
+  showRow();
+  await act(async () => {});
+  items = [{ id: "question", createdAt: "" } as NeedsYouItem];
+  useChatStore.setState({ conversations: [summary()], conversationListGeneration: 1 });
+  isHidden.mockReturnValue(false);
+  fireEvent(document, new Event("visibilitychange"));
+  await screen.findByRole("button", { name: "Needs you, 1 item" }, { timeout: 5000 });
 });
 
 test("Ctrl+J leads to what waits, and is left to others when nothing does", async () => {

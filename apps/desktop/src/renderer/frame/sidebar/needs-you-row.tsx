@@ -96,9 +96,10 @@ function useFreshNeedsYou() {
 
   useEffect(() => {
     const { nudge, cancel } = createNeedsYouNudge();
+    const isSeen = !document.hidden;
     const stopChanges = onChatChanges((changes, isFirstList) => {
-      // The start has asked too, and what happens from then on is told by itself.
-      if (isFirstList) return;
+      // The start has asked too, but a page that nobody saw hears only now what has happened since.
+      if (isFirstList && isSeen) return;
       const { items } = useNeedsYouStore.getState();
       // A reply that begins only matters where it answers the user's answer.
       const matters = changes.some(
