@@ -25,7 +25,7 @@ test.each([
   ["products", "12*30*24 = 8640, 2**8**2, a*b*c, x**2 + y**2, (a+b)*c*(d+e), 2 * 3 * 4"],
   [
     "names and patterns",
-    "__init__.py, snake_case_name, *.ts and **/*.ts, src/**/*.ts, test/**/a, *.*, count(*), sum(*)",
+    "__init__.py, snake_case_name, *.ts and **/*.ts, src/**/*.ts, test/**/a, **/**, *.*, *.test.*, dist/*.",
   ],
   [
     "patterns behind a sign",

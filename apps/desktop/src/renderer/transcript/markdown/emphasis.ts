@@ -5,7 +5,7 @@ const IS_UNSPACED =
   /[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}\p{sc=Thai}\p{sc=Laoo}\p{sc=Khmr}\p{sc=Mymr}\u3000-\u303F\uFF01-\uFFEE]/u;
 
 /** "a*b", "x**2" and "src/**, lib/**". Within a word only two of them begin what is bold. */
-const NO_START = /^(?:[\p{L}\p{N}_)\]]\*(?:[^*]|\*[*\d])|\/\*+["'”’.]?[\s,;:!?)\]])/u;
+const NO_START = /^(?:[\p{L}\p{N}_)\]]\*(?:[^*]|\*[*\d])|[./]\*+["'”’.]?[\s,;:!?)\]])/u;
 
 /**
  * Tells the asterisks and underscores around a phrase from those that are meant as they stand. Some
