@@ -44,7 +44,8 @@ export function QuestionBlock({
   const rejected = attempt?.state === "rejected" ? attempt.answer : null;
   const failure = `Answer was not delivered: ${rejected}`;
   useSpoken(isOpen && rejected !== null ? failure : null);
-  const isTaken = isAnswered && rejected === null && text.trim() === sent.value;
+  const isOver = isAnswered || attempt?.state === "ended";
+  const isTaken = isOver && rejected === null && text.trim() === sent.value;
   useEffect(() => {
     if (isTaken) letGo();
     if (isTaken || rejected !== null) sent.letGo();

@@ -107,6 +107,16 @@ test("an answer can be written on while none can be sent", () => {
   const over = { attempt: undefined, isOpen: false, isAnswered: true, onAnswer: undefined };
   rerender(<QuestionBlock {...question} {...over} />);
   expect(screen.queryByText(/You had written/)).toBeNull();
+
+  // Nor where the reply was stopped before the agent went on.
+  rerender(block(onAnswer));
+  fireEvent.change(screen.getByRole("textbox"), { target: { value: "Bea" } });
+  fireEvent.submit(screen.getByRole("textbox"));
+  const attempt = { runId: "r1", questionId: "q", answer: "Bea", state: "ended" } as const;
+  for (const known of [attempt, undefined]) {
+    rerender(<QuestionBlock {...question} {...over} attempt={known} isAnswered={false} />);
+  }
+  expect(screen.queryByText(/You had written/)).toBeNull();
 });
 
 test("an answer that was sent waits only until the agent goes on", () => {
