@@ -89,7 +89,8 @@ export function useConnectionWizard(onConnected: (status: GatewayConnectionStatu
         const status = await api.hqUseOther(id);
         // A new one on a server is among them, and needs no second choice.
         const { deployment } = useDeployment.getState();
-        if (status?.profile.gatewayId === deployment?.name) forgetDeployment();
+        const isNew = status?.profile.gatewayId === deployment?.name;
+        if (isNew && deployment?.state !== "running") forgetDeployment();
         return status;
       });
     },
