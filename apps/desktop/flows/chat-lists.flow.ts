@@ -193,7 +193,8 @@ test("who sets out as a list changes elsewhere presses what was there, or nothin
     const { inputId, revision } = last;
     const ref = { id: chat.id, origin: "gateway" } as const;
     await api.chatRemoveFollowUp(ref, crypto.randomUUID(), inputId, revision);
-    await page.getByText(last.text ?? "").waitFor({ state: "detached" });
+    const row = page.getByRole("listitem").getByText(last.text ?? "");
+    await row.waitFor({ state: "detached" });
     if (hasClosedUp) await moved;
     await pressAt(page, spot);
     await sleep(NOTICED_MS);
