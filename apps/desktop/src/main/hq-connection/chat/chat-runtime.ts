@@ -165,7 +165,8 @@ export function createChatRuntime(deps: {
     noticeSwitch(verified);
     const live = endpointWithCapabilities(endpoint, capabilities);
     install(true, known(verified, clientFor(live)));
-    chat.connect(live);
+    if (installed) chat.connect(live);
+    else chat.disconnect();
     onlineWith = startedAt;
     return true;
   }
