@@ -26,12 +26,18 @@ export function run(command, args, options) {
 }
 
 /** @param {string} folder The packages that its lock file names are installed there. */
-export const installPackages = (folder) =>
-  // On Windows npm is a script of the shell.
-  run("npm ci --include=dev --no-audit --no-fund --no-update-notifier --loglevel=error", [], {
+export function installPackages(folder) {
+  // Called by its name, npm runs on the Node beside it on Windows, and not on the first of the path.
+  const { npm_execpath: script = "" } = process.env;
+  const npm = script.endsWith("npm-cli.js") ? `node "${script}"` : "npm";
+  const options = "--include=dev --no-audit --no-fund --no-update-notifier --loglevel=error";
+  return run(`${npm} ci ${options}`, [], {
     cwd: folder,
+    // An older npm is told off by a newer Node.
+    env: { ...process.env, NODE_NO_WARNINGS: "1" },
     shell: true,
   });
+}
 
 /**
  * The variables that keep what runs on this computer from being asked through the user's proxy.

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { parseHqJson } from "./json.ts";
+import { isShallow, MOST_LEVELS, parseHqJson } from "./json.ts";
 
 const nested = (levels: number) => `${'{"a":'.repeat(levels)}1${"}".repeat(levels)}`;
 
@@ -10,8 +10,8 @@ test("what nests too deep is kept as text, and all around it as it is", () => {
   expect(JSON.stringify(told)).toContain(JSON.stringify(nested(2971)));
 });
 
-test("what nests so deep that it can't even be written again leaves a sign", () => {
-  expect(JSON.stringify(parseHqJson(nested(100_000)))).toContain('"…"');
+test("what nests so deep that an older Node couldn't even write it again breaks nothing", () => {
+  expect(isShallow(parseHqJson(nested(100_000)), MOST_LEVELS)).toBe(true);
 });
 
 test("of a letter's marks so many are kept as any script has", () => {
