@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { startAppProcess } from "./support/app.ts";
+import { signUp } from "./support/first-run.ts";
 import { reloaded, shared, startWithCloud } from "./support/shared.ts";
 
 const openSignIn = shared(() => startWithCloud({}), reloaded);
@@ -76,6 +77,7 @@ test("Google signs in through the browser, which starts orvanta once more", asyn
   const second = await startAppProcess({ home, env: cloud.applicationEnv, args: [returned] });
   expect(await second.exited).toBe(0);
   await page.getByText("You still sign in with Google.").waitFor();
+  expect(await control.opened()).toHaveLength(2);
 });
 
 test("why an answer was refused can be read in a zoomed window too", async () => {
@@ -98,4 +100,16 @@ test("why an answer was refused can be read in a zoomed window too", async () =>
   await page.keyboard.press("Enter");
   await refusal.getByText("This password is too short.").waitFor();
   await expect.poll(isInSight).toBe(true);
+});
+
+test("a sign-up that ended before its organisation was made goes on when orvanta is opened again", async () => {
+  const { cloud, page } = await openSignIn();
+  const organizations = /\/v1\/organizations/;
+  await page.route(organizations, (route) => route.abort());
+  await signUp(page, cloud);
+  await page.getByRole("heading", { name: "Sign-in did not finish" }).waitFor();
+
+  await page.unroute(organizations);
+  await page.reload();
+  await page.getByRole("heading", { name: "Your HQ is ready" }).waitFor({ timeout: 40_000 });
 });

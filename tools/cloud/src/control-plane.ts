@@ -38,7 +38,8 @@ export function controlPlaneRoutes({ store, tokens, switches, now }: ControlPlan
     (work: (user: User, request: CloudRequest) => object): Handler =>
     (request): Answer => {
       const token = request.headers.authorization?.replace(/^Bearer /, "") ?? "";
-      const userId = tokens.read(token)?.sub;
+      const claims = tokens.read(token);
+      const userId = claims?.sts === "pending" ? undefined : claims?.sub;
       const user = state.users.find((candidate) => candidate.id === userId);
       if (!user) throw refuse(401, "unauthorized");
       return json(work(user, request));

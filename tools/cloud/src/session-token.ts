@@ -6,6 +6,8 @@ export interface SessionClaims {
   /** The session. */
   readonly sid: string;
   readonly org_id?: string;
+  /** Without an organisation nobody counts as signed in yet. */
+  readonly sts?: "pending";
   readonly iat: number;
   readonly exp: number;
 }
@@ -27,7 +29,9 @@ export function createSessionTokens(signingKey: string, now: () => number): Sess
       const claims: SessionClaims = {
         sub: session.userId,
         sid: session.id,
-        ...(session.organizationId === null ? {} : { org_id: session.organizationId }),
+        ...(session.organizationId === null
+          ? { sts: "pending" }
+          : { org_id: session.organizationId }),
         iat: seconds(),
         exp: seconds() + lifetimeSeconds,
       };

@@ -48,6 +48,8 @@ export interface SignUp {
   verification: Verification | null;
   /** The password itself is never needed again: later sign-ins go by mailed code. */
   hasPassword: boolean;
+  /** The service wants a first name too. */
+  readonly needsName?: boolean;
   userId: string | null;
   sessionId: string | null;
 }

@@ -14,6 +14,8 @@ export interface Switches {
   tooManyRequests: boolean;
   /** An unknown address is refused at once, not turned into a sign-up after its code. */
   unknownAddressRefused: boolean;
+  /** A sign-in needs a second factor, and a sign-up a first name: only the web asks for these. */
+  moreAsked: boolean;
 }
 
 export const allWell: Switches = {
@@ -25,4 +27,5 @@ export const allWell: Switches = {
   firstPhonePaused: false,
   tooManyRequests: false,
   unknownAddressRefused: false,
+  moreAsked: false,
 };

@@ -24,11 +24,14 @@ export const environment = {
     instance_environment_type: "development",
     captcha_public_key: null,
     captcha_oauth_bypass: [],
+    // The service has screens of its own on the web.
+    sign_in_url: "https://accounts.orvanta.example/sign-in",
+    sign_up_url: "https://accounts.orvanta.example/sign-up",
   },
   organization_settings: {
     enabled: true,
     max_allowed_memberships: 5,
-    force_organization_selection: false,
+    force_organization_selection: true,
     actions: { admin_delete: true },
     domains: { enabled: false, enrollment_modes: [] },
   },

@@ -13,7 +13,7 @@ export function accountServiceRoutes(deps: AccountsDeps, switches: Switches): Ro
   return {
     ...sessionRoutes(accounts),
     ...signInRoutes(accounts, browserSignIns, switches),
-    ...signUpRoutes(accounts),
+    ...signUpRoutes(accounts, switches),
     ...browserSignIns.routes,
   };
 }

@@ -21,8 +21,9 @@ export function createResources(
     object: "client",
     id: record.id,
     sessions: record.sessions.map(session),
-    sign_in: record.signIn && signIn(record.signIn),
-    sign_up: record.signUp && signUp(record.signUp),
+    // What is complete belongs to the past.
+    sign_in: record.signIn?.sessionId === null ? signIn(record.signIn) : null,
+    sign_up: record.signUp?.sessionId === null ? signUp(record.signUp) : null,
     last_active_session_id: record.sessions.at(-1)?.id ?? null,
     cookie_expires_at: null,
     created_at: record.createdAt,
@@ -34,14 +35,14 @@ export function createResources(
     return {
       object: "session",
       id: record.id,
-      status: "active",
+      status: record.organizationId === null ? "pending" : "active",
       expire_at: now() + year,
       abandon_at: now() + year,
       last_active_at: now(),
       last_active_organization_id: record.organizationId,
       last_active_token: { object: "token", jwt: tokens.issue(record) },
       actor: null,
-      tasks: null,
+      tasks: record.organizationId === null ? [{ key: "choose-organization" }] : [],
       user: owner && user(owner),
       public_user_data: owner && publicUserData(owner),
       created_at: record.createdAt,
@@ -76,6 +77,7 @@ function signIn(record: SignIn) {
 
 function signInStatus(record: SignIn): string {
   if (record.sessionId !== null) return "complete";
+  if (record.verification?.status === "verified") return "needs_second_factor";
   const hasAccount = record.email !== null && record.verification?.status !== "transferable";
   return hasAccount ? "needs_first_factor" : "needs_identifier";
 }
@@ -88,7 +90,10 @@ function signUp(record: SignUp) {
     status: record.sessionId === null ? "missing_requirements" : "complete",
     required_fields: ["email_address", "password"],
     optional_fields: [],
-    missing_fields: record.hasPassword ? [] : ["password"],
+    missing_fields: [
+      ...(record.needsName ? ["first_name"] : []),
+      ...(record.hasPassword ? [] : ["password"]),
+    ],
     unverified_fields: isVerified ? [] : ["email_address"],
     email_address: record.email,
     has_password: record.hasPassword,

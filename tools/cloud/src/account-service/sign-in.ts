@@ -17,7 +17,8 @@ export function signInRoutes(
     const user = findUserByEmail(email);
     signIn.email = email;
     if (signIn.verification) signIn.verification.status = user ? "verified" : "transferable";
-    signIn.sessionId = user ? accounts.openSession(client, user).id : null;
+    const isComplete = user && !switches.moreAsked;
+    signIn.sessionId = isComplete ? accounts.openSession(client, user).id : null;
     return user !== undefined;
   };
 

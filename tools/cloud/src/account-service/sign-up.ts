@@ -1,12 +1,13 @@
 import { type Routes, textField } from "../server.ts";
 import { type Client, newId, type SignUp, type Verification } from "../store.ts";
+import type { Switches } from "../switches.ts";
 import type { Accounts } from "./accounts.ts";
 import { passwordSettings } from "./environment.ts";
 import { notFound, refuse } from "./refusals.ts";
 
 const leakedPasswords = new Set(["password", "password1", "12345678", "qwertyuiop"]);
 
-export function signUpRoutes(accounts: Accounts): Routes {
+export function signUpRoutes(accounts: Accounts, switches: Switches): Routes {
   const { resources, forClient } = accounts;
 
   const begin = (client: Client, email: string, verification: Verification | null): SignUp => {
@@ -16,6 +17,7 @@ export function signUpRoutes(accounts: Accounts): Routes {
       email,
       verification,
       hasPassword: false,
+      needsName: switches.moreAsked,
       userId: null,
       sessionId: null,
     };
@@ -24,7 +26,8 @@ export function signUpRoutes(accounts: Accounts): Routes {
 
   /** A new account needs a proven address and a password, in whatever order they come. */
   const complete = (client: Client, signUp: SignUp) => {
-    const isReady = signUp.verification?.status === "verified" && signUp.hasPassword;
+    const isVerified = signUp.verification?.status === "verified";
+    const isReady = isVerified && signUp.hasPassword && !signUp.needsName;
     if (!isReady || signUp.sessionId !== null) return;
     refuseTakenAddress(signUp.email);
     const user = accounts.addUser(signUp.email);

@@ -47,7 +47,11 @@ export function createAccountClient(cloud: () => Pick<Cloud, "accountUrl" | "ope
       await post(`${path}/prepare_verification`, {});
       await post(`${path}/attempt_verification`, { code: await mailedCode(email) });
       const done = await post(`${path}?_method=PATCH`, { password: "long enough" });
-      const [session] = done.client.sessions;
+      const id = done.client.sessions[0]?.id ?? "";
+      const made = await post(`/organizations?_clerk_session_id=${id}`, { name: "My crewlet" });
+      const organization = { active_organization_id: made.response.id };
+      const { client } = await post(`/client/sessions/${id}/touch`, organization);
+      const [session] = client.sessions;
       return { id: session?.id ?? "", bearer: session?.last_active_token.jwt ?? "" };
     },
   };

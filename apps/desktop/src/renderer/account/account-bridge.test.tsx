@@ -130,6 +130,12 @@ test("a token of a session that ended meanwhile is not handed on", async () => {
   expect(await sentSoFar()).toContainEqual(["token", "r1", null]);
 });
 
+test("who has no organisation yet, and so isn't signed in, gives no token", async () => {
+  openPage(signedOut);
+  askForToken("r1");
+  expect(await sentSoFar()).toEqual([["token", "r1", null]]);
+});
+
 test("a token that can't be had passes for no sign-out", async () => {
   sdk.getToken = () => Promise.reject(new Error("offline"));
   openPage(ada);

@@ -43,8 +43,9 @@ export function createTokenResponder() {
       // The start waits for the first token, and needn't wait for another answer of the service.
       const skipCache = performance.now() > youngUntil;
       if (asked) youngUntil = 0;
-      // When this fails, no answer is sent: it would say that nobody is signed in.
-      const token = asked && auth ? await auth.getToken({ skipCache }) : null;
+      // When this fails, no answer is sent: it would say that nobody is signed in. The SDK has a token
+      // also of somebody who doesn't count as signed in yet, for want of an organisation.
+      const token = auth && asked?.sessionId ? await auth.getToken({ skipCache }) : null;
       // The main process must drop the bearer of the old session before it gets the new one.
       await reportChange();
       await api.accountTokenResponse(requestId, session === asked ? token : null);

@@ -79,6 +79,7 @@ beforeEach(() => {
       signedInSessions: [],
       reload: async () => {},
       signIn: {
+        status: null,
         firstFactorVerification: {
           status: null,
           externalVerificationRedirectURL: new URL("https://accounts.test/"),
@@ -311,6 +312,17 @@ test("a browser sign-in that is left while it is being finished ends before the 
   signedOut.resolve();
   await flush();
   expect(clerk.client?.signIn.authenticateWithRedirect).toHaveBeenCalledTimes(2);
+});
+
+test.each([
+  ["signIn", { status: "needs_second_factor" }, "an extra check"],
+  ["signUp", { status: "missing_requirements", missingFields: ["first_name"] }, "more details"],
+  ["signIn", { status: "needs_new_password" }, "Something went wrong"],
+] as const)("a browser that came back with a %s of %o", async (resource, left, needed) => {
+  Object.assign(clerk.client?.[resource] ?? {}, left);
+  browserReturns.resolve();
+  await flow.actions.startSso("google");
+  expect(state()).toMatchObject({ step: "error", error: expect.stringContaining(needed) });
 });
 
 test.each([

@@ -3,6 +3,7 @@ import type { AccountIdentity } from "../../../shared/account.ts";
 import { ACCOUNT_MESSAGES, errorCode, humanMessage } from "./account-messages.ts";
 import {
   type AccountSdk,
+  needsExtraCheck,
   needsPassword,
   noNavigate,
   type SdkAnswer,
@@ -216,8 +217,7 @@ export function createAccountFlow(deps: {
         if (transferred.error) throw new SignInEnded(humanMessage(transferred.error));
         return completeSignUp(attempt, signUp);
       }
-      const needsCheck = ["needs_second_factor", "needs_client_trust"].includes(`${signIn.status}`);
-      throw new SignInEnded(needsCheck ? ACCOUNT_MESSAGES.extraCheck : ACCOUNT_MESSAGES.generic);
+      throw new SignInEnded(ACCOUNT_MESSAGES[needsExtraCheck(signIn) ? "extraCheck" : "generic"]);
     });
 
   async function submitPassword(password: string) {

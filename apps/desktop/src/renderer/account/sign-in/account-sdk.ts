@@ -13,7 +13,13 @@ export interface SdkAnswer {
 }
 
 /** Keeps the SDK from moving the page by itself. */
-export const noNavigate = () => {};
+export const noNavigate = async () => {};
+
+/** Otherwise the SDK would open the service's own web pages for whatever a sign-in still lacks. */
+export const stayOnPage = {
+  __internal_navigate: noNavigate,
+  __internal_navigateOnSetActive: noNavigate,
+};
 
 interface Completable {
   readonly createdSessionId: string | null;
@@ -66,6 +72,7 @@ export interface AccountClerk {
         readonly signedInSessions: readonly object[];
         reload(): Promise<unknown>;
         readonly signIn: {
+          readonly status: string | null;
           readonly firstFactorVerification: {
             readonly status: string | null;
             /** Where the browser signs the user in. */
@@ -85,7 +92,13 @@ export interface BrowserSignIn {
   readonly strategy: "oauth_google" | "oauth_apple";
   readonly redirectUrl: string;
   readonly redirectUrlComplete: string;
+  /** How the SDK goes on once the browser is back. */
+  readonly __internal_callbackParams: typeof stayOnPage;
 }
 
 export const needsPassword = ({ status, missingFields }: SignUpProgress): boolean =>
   status === "missing_requirements" && missingFields.includes("password");
+
+/** More than a code or a provider's word, which is possible only on the web. */
+export const needsExtraCheck = ({ status }: { readonly status: string | null }): boolean =>
+  status === "needs_second_factor" || status === "needs_client_trust";

@@ -6,7 +6,13 @@ import {
   isBrowserStillOpen,
   isBrowserTimeout,
 } from "./account-messages.ts";
-import { type AccountClerk, needsPassword, type SignUpProgress } from "./account-sdk.ts";
+import {
+  type AccountClerk,
+  needsExtraCheck,
+  needsPassword,
+  type SignUpProgress,
+  stayOnPage,
+} from "./account-sdk.ts";
 import type { AccountAttempt, AttemptStart, Attempts } from "./attempts.ts";
 import { besideNoSession } from "./beside-no-session.ts";
 import { createBrowserGuard, SSO_TIMEOUT_MS } from "./browser-guard.ts";
@@ -55,13 +61,18 @@ export function createBrowserSignIn(deps: {
     } catch (error) {
       return browserFailed(attempt, error);
     }
-    const signUp = clerk().client?.signUp;
-    if (!clerk().session && signUp && needsPassword(signUp)) {
+    const { session, client } = clerk();
+    if (session || !client) return finish(attempt);
+    // The browser is back, so nothing more will come of it.
+    const { signIn, signUp } = client;
+    if (needsExtraCheck(signIn)) return fail(ACCOUNT_MESSAGES.extraCheck);
+    if (needsPassword(signUp)) {
       stopWaiting();
       set({ email: signUp.emailAddress ?? "" });
       return deps.openPasswordStep(attempt, signUp);
     }
-    await finish(attempt);
+    const isLacking = signUp.status === "missing_requirements";
+    fail(ACCOUNT_MESSAGES[isLacking ? "missingRequirements" : "generic"]);
   }
 
   /** The SDK still waits for the browser, whose window may be closed by now. */
@@ -79,6 +90,7 @@ export function createBrowserSignIn(deps: {
         strategy: `oauth_${provider}`,
         redirectUrl: deps.redirectUrl,
         redirectUrlComplete: deps.redirectUrl,
+        __internal_callbackParams: stayOnPage,
       });
     });
   }

@@ -1,4 +1,4 @@
-import { useClerk, useSignIn, useSignUp } from "@clerk/electron/react";
+import { useAuth, useClerk, useSignIn, useSignUp } from "@clerk/electron/react";
 import { useEffect, useLayoutEffect, useState } from "react";
 import { useStore } from "zustand";
 import { api } from "../../lib/api.ts";
@@ -6,7 +6,6 @@ import { RENDERER_CHANNEL } from "../../lib/renderer-channel.ts";
 import { openWebAddress } from "../../lib/web-address.ts";
 import { finishLateLoad } from "../account-recovery.ts";
 import { dropSignInCalls } from "../prepare-sdk.ts";
-import { useAccountAuth } from "../use-account-auth.ts";
 import { type AccountFlow, createAccountFlow } from "./account-flow.ts";
 import type { AccountSdk } from "./account-sdk.ts";
 import { readPasswordSettings } from "./password-settings.ts";
@@ -20,7 +19,8 @@ export function useAccountFlow() {
   const clerk = useClerk();
   const { signIn } = useSignIn();
   const { signUp } = useSignUp();
-  const { userId, sessionId } = useAccountAuth();
+  // Where the service demands an organisation, nobody counts as signed in without one. It is made here.
+  const { userId, sessionId } = useAuth({ treatPendingAsSignedOut: false });
   const sdk = { clerk, signIn, signUp };
   const [flow] = useState(() => {
     if (!latest || !isUnderWay(latest, sdk)) latest = openFlow(sdk);

@@ -4,6 +4,7 @@ import { AccountSessionReporter } from "../account-session-reporter.tsx";
 import { AccountTokenResponder } from "../account-token-responder.tsx";
 import { prepareSdk } from "../prepare-sdk.ts";
 import { SdkAccount } from "../sdk-account.tsx";
+import { stayOnPage } from "../sign-in/account-sdk.ts";
 
 /**
  * A page with the account and no screens. It publishes the calls that the application makes of the
@@ -37,6 +38,7 @@ function Steps() {
         strategy: "oauth_google",
         redirectUrl: "orvanta://renderer/",
         redirectUrlComplete: "orvanta://renderer/",
+        __internal_callbackParams: stayOnPage,
       }),
     createOrganization: async (name: string) => {
       const organization = await clerk.createOrganization({ name });
