@@ -129,6 +129,8 @@ main() {
   # Others may have accounts on the server too.
   mkdir -p -m 700 "$DATA_DIR"
   cd "$INSTALL_DIR"
+  # A failure is told with all that was printed as an error, and npm's notices are.
+  export npm_config_loglevel=error
   # What they leave running must not hold the lock.
   npm install --no-save 9>&-
   npm run build 9>&-
