@@ -17,6 +17,16 @@ require_tools() {
     fail 14 "node 22.14 or later is required; this server has $version"
 }
 
+# The service would end with the user's last login, a few seconds after this text. Not every user may
+# ask for more: on Debian only where polkit is installed.
+require_lingering() {
+  local user
+  user=$(id -un)
+  loginctl enable-linger >/dev/null 2>&1 ||
+    [[ $(loginctl show-user --property=Linger "$user" 2>&1) == Linger=yes ]] ||
+    fail 18 "This server would stop the HQ as soon as $user is logged out. Type \"sudo loginctl enable-linger $user\" there once, then deploy again."
+}
+
 # The service manager knows neither "~" nor relative paths.
 absolute() {
   case $1 in
@@ -107,8 +117,6 @@ UNIT
 }
 
 start_service() {
-  # Without lingering the service ends with the user's last login. Not every user may ask for it.
-  loginctl enable-linger >/dev/null 2>&1 || true
   systemctl --user daemon-reload
   systemctl --user --quiet enable --now "$SERVICE"
   systemctl --user restart "$SERVICE"
@@ -118,6 +126,7 @@ start_service() {
 main() {
   set -euo pipefail
   require_tools
+  require_lingering
   INSTALL_DIR=$(absolute "$INSTALL_DIR")
   DATA_DIR=$(absolute "$DATA_DIR")
   SERVICE=zelk-gateway.service

@@ -1,4 +1,5 @@
 import { existsSync, statSync } from "node:fs";
+import { userInfo } from "node:os";
 import { join } from "node:path";
 import { afterEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { VpsDeployRequest } from "../../../shared/hq.ts";
@@ -10,6 +11,7 @@ import { createTestServer } from "../testing/test-server.ts";
 import { defaultSshRunner, type SshResult, type SshRunner } from "./ssh.ts";
 import { createVpsDeployer } from "./vps-deployer.ts";
 
+const { username } = userInfo();
 const request: VpsDeployRequest = {
   host: " server.example ",
   gatewayId: "vps-1",
@@ -203,6 +205,12 @@ describe("on a server", () => {
       "systemctl",
       '[ "$3" != status ]',
       ": zelk-gateway.service is not running",
+    ],
+    [
+      "a server that ends what a user leaves running",
+      "loginctl",
+      "exit 1",
+      `: This server would stop the HQ as soon as ${username} is logged out. Type "sudo loginctl enable-linger ${username}" there once, then deploy again.`,
     ],
     ["an ssh that reads nothing", "bash", "echo 'No route' >&2; exit 255", ": No route"],
     [
