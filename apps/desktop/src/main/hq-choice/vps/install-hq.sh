@@ -120,7 +120,14 @@ start_service() {
   systemctl --user daemon-reload
   systemctl --user --quiet enable --now "$SERVICE"
   systemctl --user restart "$SERVICE"
-  systemctl --user --no-pager status "$SERVICE" || fail 16 "$SERVICE is not running"
+  # A program that ends at once has been started all the same, and is started anew after 5 s, for ever.
+  sleep 4
+  systemctl --user --no-pager status "$SERVICE" && return
+  local reason
+  reason=$(journalctl --quiet --user-unit "$SERVICE" --lines 15 --output cat --no-pager 2>/dev/null) || true
+  # Nobody has its keys, and later it could take the ports of an HQ that is in use.
+  systemctl --user --quiet disable --now "$SERVICE"
+  fail 16 "$SERVICE is not running${reason:+: $reason}"
 }
 
 main() {

@@ -204,7 +204,7 @@ describe("on a server", () => {
       "a service that died",
       "systemctl",
       '[ "$3" != status ]',
-      ": zelk-gateway.service is not running",
+      ": zelk-gateway.service is not running: address already in use",
     ],
     [
       "a server that ends what a user leaves running",
