@@ -6,6 +6,16 @@ fail() {
   exit "$1"
 }
 
+# Node often comes with a tool like nvm, which offers it to terminals only. What else they start may
+# wait for ever.
+use_node_of_terminals() {
+  local node
+  node=$(timeout --signal=KILL 10 bash -c \
+    '"$SHELL" -ic "node --print process.execPath" | grep -m 1 "/node$"' 2>/dev/null) || return 0
+  # There lies its npm, too.
+  PATH=$(dirname "$node"):$PATH
+}
+
 require_tools() {
   command -v git >/dev/null || fail 11 "git is required"
   command -v npm >/dev/null || fail 12 "npm is required"
@@ -132,6 +142,7 @@ start_service() {
 
 main() {
   set -euo pipefail
+  (require_tools) 2>/dev/null || use_node_of_terminals
   require_tools
   require_lingering
   INSTALL_DIR=$(absolute "$INSTALL_DIR")

@@ -1,6 +1,6 @@
 import { existsSync, statSync } from "node:fs";
 import { userInfo } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { afterEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { VpsDeployRequest } from "../../../shared/hq.ts";
 import { memorySettings } from "../../hq-connection/testing/development-hq.ts";
@@ -161,6 +161,9 @@ describe("on a server", () => {
     const { server, deploy, deployed } = setUpServer();
     const [source, data] = ["Ada's 100% $HOME", `"data" \\ %h $(id) \${HOME}`];
     const odd = { ...request, installDir: `~/${source}`, dataDir: data };
+    // Only terminals find the newer Node.
+    server.replaceTool("node", "echo v18.20.4");
+    server.write(".bashrc", `PATH="${dirname(process.execPath)}:$PATH"\n`);
     server.write("origin/package-lock.json", "{}");
     server.publish(program("first"));
     const started = () => JSON.parse(server.read(`${source}/started.json`) || "{}");
