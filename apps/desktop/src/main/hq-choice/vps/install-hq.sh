@@ -6,6 +6,16 @@ fail() {
   exit "$1"
 }
 
+# Node often comes with a tool like nvm, which offers it to terminals only. What else they start may
+# wait for ever.
+use_node_of_terminals() {
+  local node
+  node=$(timeout --signal=KILL 10 bash -c \
+    '"$SHELL" -ic "node --print process.execPath" | grep -m 1 "/node$"' 2>/dev/null) || return 0
+  # There lies its npm, too.
+  PATH=$(dirname "$node"):$PATH
+}
+
 require_tools() {
   command -v git >/dev/null || fail 11 "git is required"
   command -v npm >/dev/null || fail 12 "npm is required"
@@ -15,6 +25,16 @@ require_tools() {
   IFS=. read -r major minor _ <<<"${version#v}"
   ((major > 22 || (major == 22 && minor >= 14))) ||
     fail 14 "node 22.14 or later is required; this server has $version"
+}
+
+# The service would end with the user's last login, a few seconds after this text. Not every user may
+# ask for more: on Debian only where polkit is installed.
+require_lingering() {
+  local user
+  user=$(id -un)
+  loginctl enable-linger >/dev/null 2>&1 ||
+    [[ $(loginctl show-user --property=Linger "$user" 2>&1) == Linger=yes ]] ||
+    fail 18 "This server would stop the HQ as soon as $user is logged out. Type \"sudo loginctl enable-linger $user\" there once, then deploy again."
 }
 
 # The service manager knows neither "~" nor relative paths.
@@ -107,17 +127,24 @@ UNIT
 }
 
 start_service() {
-  # Without lingering the service ends with the user's last login. Not every user may ask for it.
-  loginctl enable-linger >/dev/null 2>&1 || true
   systemctl --user daemon-reload
   systemctl --user --quiet enable --now "$SERVICE"
   systemctl --user restart "$SERVICE"
-  systemctl --user --no-pager status "$SERVICE" || fail 16 "$SERVICE is not running"
+  # A program that ends at once has been started all the same, and is started anew after 5 s, for ever.
+  sleep 4
+  systemctl --user --no-pager status "$SERVICE" && return
+  local reason
+  reason=$(journalctl --quiet --user-unit "$SERVICE" --lines 15 --output cat --no-pager 2>/dev/null) || true
+  # Nobody has its keys, and later it could take the ports of an HQ that is in use.
+  systemctl --user --quiet disable --now "$SERVICE"
+  fail 16 "$SERVICE is not running${reason:+: $reason}"
 }
 
 main() {
   set -euo pipefail
+  (require_tools) 2>/dev/null || use_node_of_terminals
   require_tools
+  require_lingering
   INSTALL_DIR=$(absolute "$INSTALL_DIR")
   DATA_DIR=$(absolute "$DATA_DIR")
   SERVICE=zelk-gateway.service

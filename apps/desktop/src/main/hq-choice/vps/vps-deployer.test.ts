@@ -1,5 +1,6 @@
 import { existsSync, statSync } from "node:fs";
-import { join } from "node:path";
+import { userInfo } from "node:os";
+import { dirname, join } from "node:path";
 import { afterEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { VpsDeployRequest } from "../../../shared/hq.ts";
 import { memorySettings } from "../../hq-connection/testing/development-hq.ts";
@@ -10,6 +11,7 @@ import { createTestServer } from "../testing/test-server.ts";
 import { defaultSshRunner, type SshResult, type SshRunner } from "./ssh.ts";
 import { createVpsDeployer } from "./vps-deployer.ts";
 
+const { username } = userInfo();
 const request: VpsDeployRequest = {
   host: " server.example ",
   gatewayId: "vps-1",
@@ -159,6 +161,9 @@ describe("on a server", () => {
     const { server, deploy, deployed } = setUpServer();
     const [source, data] = ["Ada's 100% $HOME", `"data" \\ %h $(id) \${HOME}`];
     const odd = { ...request, installDir: `~/${source}`, dataDir: data };
+    // Only terminals find the newer Node.
+    server.replaceTool("node", "echo v18.20.4");
+    server.write(".bashrc", `PATH="${dirname(process.execPath)}:$PATH"\n`);
     server.write("origin/package-lock.json", "{}");
     server.publish(program("first"));
     const started = () => JSON.parse(server.read(`${source}/started.json`) || "{}");
@@ -202,7 +207,13 @@ describe("on a server", () => {
       "a service that died",
       "systemctl",
       '[ "$3" != status ]',
-      ": zelk-gateway.service is not running",
+      ": zelk-gateway.service is not running: address already in use",
+    ],
+    [
+      "a server that ends what a user leaves running",
+      "loginctl",
+      "exit 1",
+      `: This server would stop the HQ as soon as ${username} is logged out. Type "sudo loginctl enable-linger ${username}" there once, then deploy again.`,
     ],
     ["an ssh that reads nothing", "bash", "echo 'No route' >&2; exit 255", ": No route"],
     [
