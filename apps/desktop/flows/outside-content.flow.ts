@@ -63,6 +63,27 @@ test("what is drawn without a ground stands on paper, also where the system forc
   await app.page.emulateMedia({ forcedColors: null, colorScheme: null });
 });
 
+test("a long text that is out of sight gets narrower with its column", async () => {
+  const app = await openChat();
+  await app.page.setViewportSize({ width: 1200, height: 800 });
+  await send(app, `${"A report. ".repeat(20)}\n`.repeat(200));
+  await endOfReply(app);
+  await play(app, [{ say: "Thanks.\n\n".repeat(40) }]);
+  for (const text of ["A report.", "The end."]) {
+    await conversation(app)
+      .getByText(text)
+      .first()
+      .evaluate(async (place) => {
+        place.scrollIntoView();
+        // It is laid out for one frame, and seen to be out of sight or not after it.
+        for (let frame = 0; frame < 3; frame += 1) await new Promise(requestAnimationFrame);
+      });
+  }
+  await app.page.setViewportSize({ width: 800, height: 800 });
+  const widths = await conversation(app).evaluate((box) => [box.scrollWidth, box.clientWidth]);
+  expect(widths[0]).toBe(widths[1]);
+});
+
 test("a result of 2 MB in one line is soon there, whole and in one piece", async () => {
   const app = await openChat();
   const result = "f(a, 1);".repeat(260_000);
