@@ -1,4 +1,5 @@
 import { crc32, deflateSync } from "node:zlib";
+import { PNG } from "pngjs";
 import { expect, test } from "vitest";
 import type { Step } from "../../hq/src/agent/steps.ts";
 import type { RunningApp } from "./support/app.ts";
@@ -40,6 +41,47 @@ test("a small picture that unfolds to a huge one waits for a click, and leaves t
   }
   expect(await chat.locator("img").count()).toBe(0);
   await chat.getByRole("button", { name: "Enlarge screenshot" }).click();
+});
+
+test("what is drawn without a ground stands on paper, also where the system forces its colours", async () => {
+  const app = await openChat();
+  const clear = PNG.sync.write(new PNG({ width: 40, height: 40 })).toString("base64");
+  const drawing = "data:image/svg+xml,%3Csvg%20xmlns='http://www.w3.org/2000/svg'%20width='40'/%3E";
+  await play(app, [{ say: `![Picture](data:image/png;base64,${clear}) ![Drawing](${drawing})` }]);
+  await conversation(app).getByRole("button", { name: "Show picture Drawing" }).click();
+  for (const forcedColors of ["none", "active"] as const) {
+    await app.page.emulateMedia({ forcedColors, colorScheme: "dark" });
+    for (const name of ["Picture", "Drawing"]) {
+      const shown = conversation(app).getByRole("img", { name, exact: true });
+      const middle = async () => {
+        const { data, width } = PNG.sync.read(await shown.screenshot());
+        return data.readUInt32BE(4 * (20 * width + 20));
+      };
+      await expect.poll(middle).toBe(0xffffffff);
+    }
+  }
+  await app.page.emulateMedia({ forcedColors: null, colorScheme: null });
+});
+
+test("a long text that is out of sight gets narrower with its column", async () => {
+  const app = await openChat();
+  await app.page.setViewportSize({ width: 1200, height: 800 });
+  await send(app, `${"A report. ".repeat(20)}\n`.repeat(200));
+  await endOfReply(app);
+  await play(app, [{ say: "Thanks.\n\n".repeat(40) }]);
+  for (const text of ["A report.", "The end."]) {
+    await conversation(app)
+      .getByText(text)
+      .first()
+      .evaluate(async (place) => {
+        place.scrollIntoView();
+        // It is laid out for one frame, and seen to be out of sight or not after it.
+        for (let frame = 0; frame < 3; frame += 1) await new Promise(requestAnimationFrame);
+      });
+  }
+  await app.page.setViewportSize({ width: 800, height: 800 });
+  const widths = await conversation(app).evaluate((box) => [box.scrollWidth, box.clientWidth]);
+  expect(widths[0]).toBe(widths[1]);
 });
 
 test("a result of 2 MB in one line is soon there, whole and in one piece", async () => {

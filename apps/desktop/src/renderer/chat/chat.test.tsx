@@ -172,7 +172,7 @@ test("an HQ that stopped for good can be started, whatever else kept it from bei
     useChatStore.getState().handleConnectionIssue({
       conversation: { id: "*", origin: "gateway" },
       kind: "gateway_offline",
-      message: "HQ offline — cached conversations are read-only.",
+      message: "HQ offline. What you write goes out when it is back.",
       retryable: true,
     }),
   );

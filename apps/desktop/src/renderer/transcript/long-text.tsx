@@ -27,10 +27,7 @@ const Piece = memo(function Piece({ children: piece }: { children: string }) {
   if (!piece.endsWith("\n")) return <span className="inline-block align-top">{piece}</span>;
   const height = `auto ${piece.split("\n").length - 1}lh`;
   return (
-    <span
-      className="block min-w-min [content-visibility:auto]"
-      style={{ containIntrinsicHeight: height }}
-    >
+    <span className="block [content-visibility:auto]" style={{ containIntrinsicHeight: height }}>
       {piece}
     </span>
   );

@@ -2,7 +2,7 @@ import { ChatTransportError, retryAfterMs } from "../../../shared/chat-errors.ts
 import { MOBILE_CONTRACT_VERSION } from "../../../shared/chat-frames.ts";
 import type { ConnectionIssue } from "../../../shared/conversations.ts";
 import type { HqIdentity } from "../../../shared/hq.ts";
-import { HQ_OFFLINE } from "../../../shared/hq-away.ts";
+import { HQ_AWAY } from "../../../shared/hq-away.ts";
 import { parseJson } from "../../../shared/records.ts";
 import { errorMessage } from "../../lib/error-message.ts";
 import { GatewayHttpError, isTransportFailure } from "../../lib/failures.ts";
@@ -101,7 +101,7 @@ const UNAUTHORIZED: HqFailure = {
 
 const OFFLINE: HqFailure = {
   kind: "gateway_offline",
-  message: `${HQ_OFFLINE}.`,
+  message: HQ_AWAY,
   retryable: true,
 };
 

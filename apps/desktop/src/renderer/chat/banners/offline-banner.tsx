@@ -1,3 +1,4 @@
+import { HQ_AWAY } from "../../../shared/hq-away.ts";
 import { useWrite } from "../../asking/use-write.ts";
 import { useGatewayStatus } from "../../hq-state/use-gateway-status.ts";
 import { api } from "../../lib/api.ts";
@@ -11,10 +12,8 @@ interface OfflineBannerProps {
   reason?: string | undefined;
 }
 
-const OFFLINE = "HQ offline. What you write goes out when it is back.";
-
 /** Says that the HQ is gone, and offers to start it once nothing else will. */
-export function OfflineBanner({ isOffline, reason = OFFLINE }: OfflineBannerProps) {
+export function OfflineBanner({ isOffline, reason = HQ_AWAY }: OfflineBannerProps) {
   const { status, givenUpFor } = useGatewayStatus();
   if (!isOffline && status !== "unhealthy") return null;
   if (givenUpFor !== null) return <StartBanner reason={givenUpFor} />;
@@ -34,7 +33,7 @@ function StartBanner({ reason }: { reason: string }) {
   );
   return (
     <Banner tone="warn" action={button}>
-      {OFFLINE} {failure ?? reason}
+      {HQ_AWAY} {failure ?? reason}
     </Banner>
   );
 }

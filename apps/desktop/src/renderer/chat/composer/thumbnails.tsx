@@ -32,7 +32,7 @@ export function Thumbnails({ images, name, onRemove, disabled }: ThumbnailsProps
           <img
             src={thumbnailOf(image).address}
             alt={`${name} ${index + 1}`}
-            className="size-12 rounded-control object-cover ring-1 ring-line-strong"
+            className="size-12 rounded-control bg-paper object-cover ring-1 ring-line-strong"
           />
           {onRemove && (
             <button

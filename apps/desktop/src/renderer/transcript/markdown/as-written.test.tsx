@@ -29,7 +29,7 @@ test.each([
   ],
   [
     "patterns behind a sign",
-    "report-*.csv, data-*.csv, “*.ts” or “*.js”, app.*.js, web.*.js, a/**.ts, b/**.ts",
+    "report-*.csv, data-*.csv, “*.ts” or “*.js”, app.*.js, web.*.js, a/**.ts, b/**.ts, *old*.log",
   ],
   ["paths", "C:\\Users\\ada\\.orvanta, C:\\_new\\[1], \\\\nas\\share, \\\\nas\\_old and D:\\"],
   ["a command over two lines", "docker run \\\n--rm it"],
@@ -47,8 +47,13 @@ test.each([
   ["amounts", "in ($) and ($), $5 and $10, US$5/A$7, $HOME/$USER, 5$ or 10$, $$, ($$) or $$–$$$"],
   [
     "phrases beside a slash",
-    '**Yes**/**No**, *a*/*b*, **"a"**/**✅**, **src/**, **src/**. But lib/**, out/**, "a/**", "b/**".',
-    'Yes/No, a/b, "a"/✅, src/, src/. But lib/**, out/**, "a/**", "b/**".',
+    '**Yes**/**No**, *a*/*b*, **"a"**/**"✅"**, **src/**, **src/**. But lib/**, out/**, "a/**", "b/**".',
+    'Yes/No, a/b, "a"/"✅", src/, src/. But lib/**, out/**, "a/**", "b/**".',
+  ],
+  [
+    "a word's own asterisk",
+    "**Für Kund*innen**, **w*h**, *Liebe Kund*innen*, *Kund*innen*, **Nur *neue* Kund*innen**, the *n*th and *M*A*S*H*",
+    "Für Kund*innen, w*h, Liebe Kund*innen, Kund*innen, Nur neue Kund*innen, the nth and M*A*S*H",
   ],
   ["comparisons", ">= 18 years\n\n>5 %"],
   [

@@ -1,15 +1,17 @@
 import type { MarkdownIt } from "markdown-it";
 import { refineRule, textOfLine } from "./block-rules.ts";
-import { isBegun } from "./half-written.ts";
+import { isBegun, WITHIN_WORD } from "./half-written.ts";
 
 /** Signs that mark nothing where they stand so. */
 const PLAIN_SIGNS = new RegExp(
   [
     /(?<=\d)\*+(?=\d)/, // 12*30
+    WITHIN_WORD, // Kund*innen
+    /\b\*\b(?=(?:[^*`\n]|\b\*\b){0,999}[^\s*/]\*(?!\*|\S?[\p{L}\d]))/u, // *Kund*innen*
     /(?<=\/)\*+(?=\/)|(?<=\w\/)\*+(?=\.\w)/, // src/**/a and src/**.ts
-    /(?<![\p{L}\p{N}])(?:\*\*(?=\/\*(?!\*))|\*(?=\.[\w*{]))/u, // **/*.ts
+    /(?<![\p{L}\p{N}])(?:\*\*(?=\/\*(?!\*))|\*(?=\.[*{]))|\*(?=\.[a-z])/u, // **/*.ts, *old*.log
     /(?<=\()\*(?=\))/, // count(*)
-    /(?<![^\s"'“(])\*\*\/\*\*(?![^\s"'”).,;:])/, // **/**
+    /(?<=(?:^|[\s(])["'“]?)\*\*\/\*\*(?![^\s"'”).,;:])/, // **/**
     /__[a-z\d]+(?:_[a-z\d]+)*__/, // __init__
     /(?<=[\w)\]])\[(?=[^\]\n]{0,999}\]\((?![a-z]+:))/, // on[name](event)
     /(?<=(?:^|\n)[ \t]*)\[(?=[^\]\n]{1,999}\]:)/, // [1]: Smith and others

@@ -28,7 +28,8 @@ export function CodeBlock({ code, info }: { code: string; info: string }) {
         </button>
       </div>
       <pre className="-outline-offset-2 overflow-x-auto rounded-b-control px-3 py-2.5 font-mono text-small leading-5">
-        <code>
+        {/* Lines that were out of sight would be cut off at the edge, were their box no wider. */}
+        <code className="*:min-w-min">
           <HighlightedCode code={visibleText(code)} language={language} />
         </code>
       </pre>

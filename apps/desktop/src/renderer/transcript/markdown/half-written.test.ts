@@ -28,6 +28,7 @@ test.each([
   ["](x", "](x"],
   ["**[The docs](https://exa", "**The docs**"],
   ["an *important ", "an *important*"],
+  ["*Liebe Kund*inn", "*Liebe Kund*inn*"],
   ["**Yes**/**", "**Yes**/"],
   ["**Yes**/**N", "**Yes**/**N**"],
   ["***both*", "***both***"],

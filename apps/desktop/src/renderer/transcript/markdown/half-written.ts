@@ -4,6 +4,9 @@ import { type BlockRule, textOfLine } from "./block-rules.ts";
 /** The first signs of an item, code or a phrase. They would make a heading of the line above them, say. */
 const BEGUN = /^(?:[-+]+ ?|\d+[.)]? ?|[-*+] \[[ x]?\]? ?|\| ?|`{1,2}|~{1,2}|\*[* ]*|!?\[)$/;
 
+/** An asterisk there marks nothing, unless the word began with one: "Kund*innen", but not "*n*th". */
+export const WITHIN_WORD = /(?<=[\p{LC}\d])\*(?=[\p{LC}\d])(?<!(?<![\p{L}\d*])\*[\p{L}\d]+\*)/gu;
+
 /**
  * The end of a text that is still being written reads as it will in a moment: a phrase doesn't show its
  * asterisks until the closing ones arrive.
@@ -57,7 +60,8 @@ function withMarksClosed(line: string): string {
 const MOST_OPEN = 20;
 
 /** What would close the phrases that a line leaves open. */
-function openMarks(line: string): string {
+function openMarks(text: string): string {
+  const line = text.replace(WITHIN_WORD, "");
   let open: string[] = [];
   for (const { 0: mark, index } of line.matchAll(/`[^`]*`?|\*+|_+|~~/g)) {
     const [before = " ", after = ""] = [line[index - 1], line[index + mark.length]];

@@ -21,9 +21,9 @@ export function Drawing({ src, alt, size }: DrawingProps) {
       role="img"
       title={alt || "Drawing"}
       tabIndex={-1}
-      srcDoc={`<style>:root{color-scheme:dark}img{position:fixed;inset:0;width:100%;height:100%}</style><img src="${address}">`}
+      srcDoc={`<style>:root{color-scheme:light}img{position:fixed;inset:0;width:100%;height:100%}</style><img src="${address}">`}
       style={{ width, aspectRatio: `${width} / ${height}` }}
-      className="pointer-events-none max-w-full rounded-control"
+      className="pointer-events-none max-w-full rounded-control bg-paper"
     />
   );
 }

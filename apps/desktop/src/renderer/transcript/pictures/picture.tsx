@@ -49,10 +49,19 @@ export function Picture({ src, alt, className, onError, frame = asItIs }: Pictur
         readSize(event.currentTarget);
         onError?.();
       }}
-      className={cx(className, !isRead && "hidden")}
+      className={cx(!isSolid(src) && ON_PAPER, className, !isRead && "hidden")}
     />,
   );
 }
+
+/** Ink is mostly dark, and what is drawn without a ground is meant for paper. */
+const ON_PAPER = "scheme-light bg-paper text-canvas";
+
+/**
+ * A photo or a screenshot hides all that is behind it. Paper there would only flash up while the
+ * picture is unpacked.
+ */
+const isSolid = (src: string): boolean => /^data:image\/(?:jpeg;|png;base64,.{32}CAIA)/.test(src);
 
 type Size = readonly [width: number, height: number];
 
