@@ -59,7 +59,7 @@ const ON_PAPER = "scheme-light bg-paper text-canvas";
 
 /**
  * A photo or a screenshot hides all that is behind it. Paper there would only flash up while the
- * picture is unpacked.
+ * picture is unpacked. By "CAIA" in its head a PNG says that it has colours and no transparency.
  */
 const isSolid = (src: string): boolean => /^data:image\/(?:jpeg;|png;base64,.{32}CAIA)/.test(src);
 
