@@ -83,6 +83,21 @@ test("what another chat asks for, and a message that comes back, are told once",
   expect(await page.getByRole("alert").count()).toBe(0);
 });
 
+test("nothing in a chat cuts off for screen readers what takes the focus after a dialog", async () => {
+  const app = await openChat();
+  await send(app, "Notes");
+  await endOfReply(app);
+  // As `chat.tsx` tells, that is what lies in something with a "::before" or an "::after".
+  const cuttingOff = await app.page.evaluate(() =>
+    [...document.querySelectorAll("#root :has(a, button, textarea, [tabindex])")]
+      .filter((one) =>
+        ["::before", "::after"].some((part) => getComputedStyle(one, part).content !== "none"),
+      )
+      .map(({ className }) => className),
+  );
+  expect(cuttingOff).toEqual([]);
+});
+
 test("that an agent is off is said as it happens, not each time its chat is opened", async () => {
   const app = await openChat(20);
   const { page, api } = app;

@@ -99,7 +99,11 @@ export function Chat() {
               <EmptyChatState agents={agents} onStart={start} />
             )}
             {/* The transcript has room for its scroll bar on both sides. */}
-            <div className="@container relative flex min-h-0 flex-col px-[calc(1rem+var(--spacing-scrollbar))] pb-4 before:pointer-events-none before:absolute before:right-3 before:bottom-full before:left-0 before:h-6 before:bg-linear-to-t before:from-canvas">
+            <div className="@container relative flex min-h-0 flex-col px-[calc(1rem+var(--spacing-scrollbar))] pb-4">
+              {/* It is no "::before": while a dialog hides the page, the browser keeps what has one in its
+                  accessibility tree, but not what that hangs on. For screen readers the message box
+                  would be cut off afterwards, and nothing would be said that comes by itself. */}
+              <div className="pointer-events-none absolute right-3 bottom-full left-0 h-6 bg-linear-to-t from-canvas" />
               {/* In a low window the text that is being written gives up its room last, and what has
                   no room above it scrolls. */}
               <div

@@ -12,7 +12,7 @@ import { CHAT_COLUMN_CLASS } from "../../ui/chat-column.ts";
 import { useHeldMessages } from "../outbox/held-messages.ts";
 import { MessagesOnTheirWay } from "../outbox/messages-on-their-way.tsx";
 import { isBack, outgoing, useOutgoing } from "../outbox/outbox.ts";
-import { FOLLOWED_CLASS, useFollowEnd } from "../scrolling/use-follow-end.ts";
+import { END_CLASS, FOLLOWED_CLASS, useFollowEnd } from "../scrolling/use-follow-end.ts";
 import type { SelectedChat } from "../selected-chat.ts";
 import { NewChat } from "./new-chat.tsx";
 import { useQuestionCards } from "./use-question-cards.ts";
@@ -115,6 +115,7 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
             )}
           </div>
         </div>
+        <div className={END_CLASS} />
       </div>
     </section>
   );

@@ -326,7 +326,9 @@ test("a question of the HQ takes no key from the next message, and needs no answ
   expect(screen.getAllByText("maybe later")).toHaveLength(1);
   await choose("Steer");
   expect(enqueue.mock.calls.map(([, { behavior }]) => behavior)).toEqual(["auto", "steer"]);
-  expect(unsent()?.textContent).toContain("Couldn't route this automatically.");
+  expect(screen.getByRole("status").textContent).toBe(
+    "Not sent yet:\u00a0Couldn't route this automatically.",
+  );
   const end = { ...done("run", 4), conversationId: dates.id };
   await act(() => useChatStore.getState().applyFrame(end));
   await after(20);

@@ -51,8 +51,10 @@ export function UnsentMessages({ conversationKey: key, draft }: UnsentMessagesPr
           <p
             // It was said when the message came back.
             role={isRefused ? undefined : "status"}
-            className={`text-small ${isRefused ? "text-bad" : "text-ink-muted"}`}
+            className={`relative text-small ${isRefused ? "text-bad" : "text-ink-muted"}`}
           >
+            {/* Who hears it doesn't see where it stands. */}
+            {message.question && <span className="sr-only">{NOT_SENT}:&nbsp;</span>}
             {message.reason}
           </p>
         );

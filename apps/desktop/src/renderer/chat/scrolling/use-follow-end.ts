@@ -2,11 +2,14 @@ import { type RefObject, useLayoutEffect, useRef } from "react";
 import { type EndFollower, followEnd } from "./follow-end.ts";
 
 /**
- * An area that scrolls. Its one child has the content, and below that the end. The browser keeps in its
- * place what it finds first: the lines or, where they don't count, the end.
+ * An area that scrolls. Its one child has the content, and below that the end (`END_CLASS`). The browser
+ * keeps in its place what it finds first: the lines or, where they don't count, the end.
  */
 export const FOLLOWED_CLASS =
-  "overflow-y-auto will-change-scroll *:min-h-full *:after:pointer-events-none *:after:-mt-6 *:after:block *:after:h-6 data-keeps-end:*:*:[overflow-anchor:none]";
+  "overflow-y-auto will-change-scroll *:min-h-full data-keeps-end:*:*:not-last:[overflow-anchor:none]";
+
+/** It is no "::after", which would cut off for screen readers what takes the focus above it: see `chat.tsx`. */
+export const END_CLASS = "pointer-events-none -mt-6 h-6 shrink-0";
 
 /**
  * Keeps the end of a content in sight until the reader scrolls up. What grows while `source` stays the

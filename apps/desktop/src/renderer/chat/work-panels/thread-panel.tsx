@@ -18,7 +18,7 @@ import { useThread } from "../../transcript/threads/use-thread.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { localClock } from "../../words/times.ts";
-import { FOLLOWED_CLASS, useFollowEnd } from "../scrolling/use-follow-end.ts";
+import { END_CLASS, FOLLOWED_CLASS, useFollowEnd } from "../scrolling/use-follow-end.ts";
 import { WorkPanel } from "./work-panel.tsx";
 
 type AgentNames = ReadonlyMap<string, string>;
@@ -107,6 +107,7 @@ function Messages({
             <ThreadMessage key={message.id} message={message} agentNames={agentNames} />
           ))}
         </ol>
+        <div className={END_CLASS} />
       </div>
     </div>
   );
