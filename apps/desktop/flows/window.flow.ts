@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { bridge } from "../src/shared/bridge-contract.ts";
 import type { BridgeMethod } from "../src/shared/bridge-kinds.ts";
@@ -80,6 +81,8 @@ test("Ctrl+C, the end of the session or a quit ends the application, which keeps
     const { page, control, exited } = app;
     await page.getByRole("button", { name: "Robin", exact: true }).waitFor();
     await page.evaluate((signal) => localStorage.setItem("held", signal), signal);
+    // Chromium writes it within a second. On a busy computer it may be killed before its end.
+    await sleep(1500);
     process.kill((await control.mainProcess()).pid, signal);
     expect(await exited, signal).toBe(0);
     expect(runningHqs(home.data), signal).toHaveLength(1);

@@ -95,4 +95,7 @@ export const browserFlags = (profile: string) => [
   // The DevTools pipe would make `navigator.webdriver` true, and libraries take the user for a robot.
   "--disable-blink-features=AutomationControlled",
   "--disable-backgrounding-occluded-windows",
+
+  // Writes what a page stores within a second, not within a minute: a browser that ends too slowly is killed.
+  "--enable-aggressive-domstorage-flushing",
 ];

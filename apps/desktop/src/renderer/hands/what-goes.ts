@@ -97,7 +97,8 @@ export const screenTitle = (): HTMLElement | null =>
 function leaveOnlyLooks(row: HTMLElement): void {
   row.inert = true;
   row.ariaHidden = "true";
-  row.style.opacity = "0.4";
+  // What was on show may only be folded away, and would look closed.
+  row.style.opacity = row.querySelector("[aria-current=page]") ? "0" : "0.4";
   row.replaceChildren(...row.cloneNode(true).childNodes);
 }
 

@@ -33,6 +33,21 @@ test.each<[string, (url: string) => Promise<unknown>]>([
   await expect(call(hq.url)).rejects.toSatisfy(isTransportFailure);
 });
 
+test.each([
+  ["ERR_TLS_CERT_ALTNAME_INVALID", "want you to sign in first"],
+  ["DEPTH_ZERO_SELF_SIGNED_CERT", "want you to sign in first"],
+  ["UNABLE_TO_VERIFY_LEAF_SIGNATURE", "want you to sign in first"],
+  ["CERT_HAS_EXPIRED", "Check that HQ runs"],
+])("a change that meets the certificate error %s was never heard: %s", async (code, sentence) => {
+  const cause = Object.assign(new Error("a certificate"), { code });
+  vi.spyOn(globalThis, "fetch").mockRejectedValueOnce(new TypeError("fetch failed", { cause }));
+  const change = new GatewayManagementClient("https://hq.example", "key").disableAgent("ada");
+  await expect(change).rejects.toMatchObject({
+    kind: "hqUnreachable",
+    message: expect.stringContaining(sentence),
+  });
+});
+
 test("an answer without end is given up, and fills no memory", async () => {
   const piece = Buffer.alloc(2 ** 20, " ");
   const endless = createServer(async (_request, response) => {

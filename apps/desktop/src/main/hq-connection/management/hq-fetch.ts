@@ -195,8 +195,10 @@ export async function acceptUnread(answer: Response): Promise<void> {
   if (isWebPage(text)) throw elseAnswered();
 }
 
-const elseAnswered = () =>
-  new HqUnreachableError("HQ is not reachable. Your network may want you to sign in first.");
+const elseAnswered = (cause?: Error) =>
+  new HqUnreachableError("HQ is not reachable. Your network may want you to sign in first.", {
+    cause,
+  });
 
 /** Fails with a sentence for the page when the value as a whole is odd. */
 export function fromHq<T>(value: unknown, route: string, reader: Reader<T>): T {
@@ -209,14 +211,18 @@ export function fromHq<T>(value: unknown, route: string, reader: Reader<T>): T {
   return result;
 }
 
-/** No connection was made, or one to somebody else. */
+/** No connection was made, or one to somebody else. A certificate that is out of date may be the HQ's own. */
 const NEVER_HEARD =
-  /ECONNREFUSED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|CONNECT_TIMEOUT|unexpected redirect/;
+  /ECONNREFUSED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|CONNECT_TIMEOUT|CERT_HAS_EXPIRED|CERT_NOT_YET_VALID|unexpected redirect/;
+
+/** Somebody else's certificate, before anything was sent: most often that of a network's sign-in. */
+const ELSE_CERTIFIED = /CERT|UNABLE_TO_VERIFY/;
 
 function outOfReach(failure: Error): never {
   const { code, message } = (failure.cause ?? failure) as Error & { readonly code?: string };
   if (NEVER_HEARD.test(`${code} ${message}`)) {
     throw new HqUnreachableError(undefined, { cause: failure });
   }
+  if (ELSE_CERTIFIED.test(`${code}`)) throw elseAnswered(failure);
   throw new HqAnswerLostError("HQ did not answer. Try again.", { cause: failure });
 }

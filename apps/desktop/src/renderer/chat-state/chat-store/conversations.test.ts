@@ -316,6 +316,18 @@ describe("the list", () => {
       expect(own()).toBe("");
     });
 
+    it("asks for the one on show where the agent's whole list lacks it", async () => {
+      const { chat } = await followed();
+      chat.hq.conversations.push(of("late", "gone", 0));
+      chat.get().followChatsOf("late");
+      await settle();
+      await chat.get().selectConversation("gone");
+      chat.hq.conversations.pop();
+      await chat.get().invalidateConversation({ type: "resynced", conversation: everything });
+      await settle();
+      expect(chat.callsOf("chatGetConversation")).toEqual([["chatGetConversation", refOf("gone")]]);
+    });
+
     it("keeps what older pages of the whole list bring while it is read anew", async () => {
       const { chat, own } = await followed();
       await chat.get().loadOlderChatsOf("a1");

@@ -89,7 +89,7 @@ export function createListing({ chat, get, set, inner }: ChatContext) {
       const beyond = others.filter(isBeyond);
       const apart = others.filter((row) => {
         const isNews = before.get(row.id) !== row.revision;
-        return !isBeyond(row) && (isNews || (open.has(row.id) && !isWhole(page)));
+        return !isBeyond(row) && (isNews || open.has(row.id));
       });
       const kept = [...beyond, ...apart];
       const behind = page.gatewayOnline ? page.items.filter((row) => isBehind(get(), row)) : [];
