@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -7,7 +7,7 @@ import { connectControl } from "@orvanta/chromium-shell/client";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { root } from "../lib/commands.ts";
 import { startVirtualDisplay } from "../system/display.ts";
-import { runningProcesses } from "../system/processes.ts";
+import { kill, runningProcesses } from "../system/processes.ts";
 import { openApplication, startApplication } from "./application.ts";
 
 const STARTS_ANEW = `
@@ -78,6 +78,36 @@ test.each(["has no control socket", "hangs"])(
     expect(runningProcesses().map(({ pid }) => `${pid}`)).not.toContain(application.output());
   },
 );
+
+test("a browser that the application has opened outlives it", async () => {
+  const folder = await mkdtemp(join(tmpdir(), "orvanta-start-"));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  const programs = {
+    electron: 'trap "exit 0" INT; xdg-open https://example.com/; while :; do sleep 0.1; done',
+    "xdg-open": 'sleep 60 & echo $! >"$0.pid"',
+  };
+  for (const [name, script] of Object.entries(programs))
+    await writeFile(join(folder, name), `#!/bin/sh\n${script}`, { mode: 0o755 });
+  const application = openApplication({
+    args: [],
+    env: {
+      ...process.env,
+      PATH: `${folder}:${process.env.PATH}`,
+      ELECTRON_OVERRIDE_DIST_PATH: folder,
+      CHROMIUM_SHELL_CONTROL: join(folder, "control"),
+    },
+  });
+  const browser = await vi.waitFor(async () => {
+    const pid = Number(await readFile(join(folder, "xdg-open.pid"), "utf8"));
+    expect(pid).toBeGreaterThan(0);
+    return pid;
+  }, 10_000);
+  onTestFinished(() => kill(browser));
+
+  await application.end();
+  expect(await application.ended).toBe(0);
+  expect(runningProcesses().map(({ pid }) => pid)).toContain(browser);
+});
 
 test("an application that prints much runs on, though nobody reads it", async () => {
   const folder = await mkdtemp(join(tmpdir(), "orvanta-start-"));

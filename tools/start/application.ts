@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
+import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { connectControl } from "@orvanta/chromium-shell/client";
 import { packageScript, root } from "../lib/commands.ts";
@@ -8,6 +9,9 @@ import { kill, runningProcesses } from "../system/processes.ts";
 const PAUSE_MS = 200;
 const END_TIMEOUT_MS = 4000;
 const KEPT_OUTPUT = 4000;
+
+/** On Linux they stand before the desktop's own programs of these names. */
+const OPENERS = join(import.meta.dirname, "openers");
 
 export interface Launch {
   readonly args: readonly string[];
@@ -66,7 +70,7 @@ export function startApplication({ args, env }: Launch) {
   // In a session of its own: by that one knows what belongs to it, also after it started anew.
   const application = spawn(process.execPath, [packageScript("electron"), ...args], {
     cwd: root,
-    env,
+    env: process.platform === "linux" ? { ...env, PATH: `${OPENERS}:${env.PATH}` } : env,
     detached: process.platform !== "win32",
     stdio: ["ignore", "pipe", "pipe"],
   });

@@ -1,4 +1,4 @@
-import { mkdir, writeFile } from "node:fs/promises";
+import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { RENDERER_CHANNEL } from "../../apps/desktop/src/main/launch/build-identity.ts";
@@ -13,9 +13,10 @@ const PASSED_ON = ["PATH", "KM_DATA_DIR", "XDG_CONFIG_HOME", "ELECTRON_OVERRIDE_
 
 /**
  * Tells a Linux desktop the window's icon, and whom to start for a link that ends a sign-in in the
- * browser. That start only hands the link over to the application that runs.
+ * browser. That start only hands the link over to the application that runs: the answer takes the entry
+ * away again, or a late link would open one without its services.
  */
-export async function writeDesktopEntry({ args, env }: Launch): Promise<void> {
+export async function writeDesktopEntry({ args, env }: Launch): Promise<() => Promise<void>> {
   const folder = join(env.XDG_DATA_HOME || join(homedir(), ".local/share"), "applications");
   const settings = PASSED_ON.flatMap((name) => (env[name] ? `${name}=${env[name]}` : []));
   const command = ["env", ...settings, process.execPath, packageScript("electron"), ...args];
@@ -30,12 +31,19 @@ export async function writeDesktopEntry({ args, env }: Launch): Promise<void> {
     `MimeType=x-scheme-handler/${RENDERER_CHANNEL.scheme};`,
     "NoDisplay=true",
   ];
+  const file = join(folder, manifest.desktopName);
+  const text = `${entry.join("\n")}\n`;
   try {
     await mkdir(folder, { recursive: true });
-    await writeFile(join(folder, manifest.desktopName), `${entry.join("\n")}\n`);
+    await writeFile(file, text);
   } catch (error) {
     console.log(`A sign-in with Google or Apple won't lead back here: ${errorMessage(error)}`);
   }
+  return async () => {
+    // One that was started later, for other data, may have written its own.
+    const current = await readFile(file, "utf8").catch(() => undefined);
+    if (current === text) await rm(file, { force: true });
+  };
 }
 
 /** A quoted argument of such a file: its own escapes, and a backslash doubled once more. */

@@ -64,7 +64,9 @@ async function start(atEnd: AsyncDisposableStack): Promise<number> {
       CHROMIUM_SHELL_CONTROL: controlSocket,
     },
   };
-  if (process.platform === "linux" && !shell.onVirtualScreen) await writeDesktopEntry(launch);
+  if (process.platform === "linux" && !shell.onVirtualScreen) {
+    atEnd.defer(await writeDesktopEntry(launch));
+  }
   const application = openApplication(launch, { isAloud: isDev });
   atEnd.defer(application.end);
   answerLater = () => {

@@ -71,4 +71,6 @@ test("only folders are opened, and a program is only shown", async () => {
   expect(shell.openPath).toHaveBeenCalledOnce();
   shell.openPath.mockResolvedValueOnce("No program opens folders");
   await expect(openFolder(home, shell, "linux")).rejects.toThrow("No program opens folders");
+  shell.openPath.mockReturnValueOnce(new Promise(() => {}));
+  await openFolder(home, shell, "linux");
 });

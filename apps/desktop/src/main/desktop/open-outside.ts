@@ -2,6 +2,10 @@ import { existsSync } from "node:fs";
 import { mkdir, stat } from "node:fs/promises";
 import { isAbsolute, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
+import { bounded } from "../lib/in-background.ts";
+
+/** On Linux Electron starts the file manager, and never answers. */
+const ANSWER_MS = 1000;
 
 interface Opener {
   openExternal: (address: string) => Promise<void>;
@@ -36,7 +40,7 @@ export async function openProgram(
 }
 
 async function openPath(path: string, shell: Pick<Opener, "openPath">): Promise<void> {
-  const failure = await shell.openPath(path);
+  const failure = await bounded(() => shell.openPath(path), "", ANSWER_MS);
   if (failure) throw new Error(failure);
 }
 

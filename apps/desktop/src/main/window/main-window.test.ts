@@ -98,10 +98,18 @@ test("a window that is there keeps its snapped place on Windows, and the keyboar
   playPlatform("win32");
   const onWindows = setUp();
   await onWindows.mainWindow.reveal();
+  // A minimised one is visible again once it is restored.
+  onWindows.window.isVisible.mockReturnValueOnce(false);
+  await onWindows.mainWindow.reveal();
   expect(onWindows.window.show).not.toHaveBeenCalled();
-  onWindows.window.isVisible.mockReturnValue(false);
+  // So is one that was minimised when it went into the tray, but its page would stay blank.
+  onWindows.mainWindow.hide();
+  onWindows.window.isVisible.mockReturnValueOnce(false);
   await onWindows.mainWindow.reveal();
   expect(onWindows.window.show).toHaveBeenCalledOnce();
+  onWindows.window.isVisible.mockReturnValue(false);
+  await onWindows.mainWindow.reveal();
+  expect(onWindows.window.show).toHaveBeenCalledTimes(2);
 
   playPlatform("darwin");
   const dock = { isVisible: () => true, show: vi.fn(async () => {}) };

@@ -42,6 +42,8 @@ export interface MainWindowDeps {
 export function createMainWindow(deps: MainWindowDeps) {
   const { app, services } = deps;
   let current: BrowserWindow | undefined;
+  /** A minimised window isn't visible either, but it is there. */
+  let isInTray = false;
   /** The window while it exists; a closed one is gone. */
   const live = () => (current && !current.isDestroyed() ? current : undefined);
 
@@ -116,6 +118,7 @@ export function createMainWindow(deps: MainWindowDeps) {
       return;
     }
     window.hide();
+    isInTray = true;
     deps.onGone();
     app.dock?.hide();
     services().onWindowHidden();
@@ -136,7 +139,8 @@ export function createMainWindow(deps: MainWindowDeps) {
     // An icon that is there already would take the keyboard from the window for a moment.
     if (!wasThere || !app.dock?.isVisible()) await app.dock?.show();
     // Windows would take a visible one out of the part of the screen that it was snapped to.
-    if (!wasThere || process.platform !== "win32") window.show();
+    if (isInTray || !window.isVisible() || process.platform !== "win32") window.show();
+    isInTray = false;
     window.focus();
     deps.onShown();
   };

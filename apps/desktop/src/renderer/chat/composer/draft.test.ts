@@ -43,9 +43,11 @@ test.each([
   ["/home/ada/my image.png\n/home/ada/b.png\n", true],
   ["file:///home/ada/my%20image.png", true],
   ["Look at image.png and tell me more", false],
-  ["", false],
+  ["", true],
 ])("beside pictures %j is their name: %s", (text, isName) => {
-  const files = ["image.png", "my image.png", "b.png"].map((name) => new File([], name));
+  const files = ["image.png", "my image.png", "b.png"].map(
+    (name) => new File([], name, { type: "image/png" }),
+  );
   expect(isNameOf(files, text)).toBe(isName);
 });
 

@@ -14,10 +14,14 @@ export const pastedFiles = (data: DataTransfer): File[] =>
 
 /** A picture that was copied as a file brings its name or path along, which nobody means to write. */
 export function isNameOf(files: readonly File[], text: string): boolean {
+  if (files.length === 0) return false;
+  // On Linux the browser writes the path without showing it to the page. An agent can use those of
+  // other files.
+  if (!text) return files.every(({ type }) => isImageType(type));
   const lines = text.trim().split(/\s*\n\s*/);
   const isName = (line: string) =>
     files.some(({ name }) => [name, encodeURIComponent(name)].some((end) => line.endsWith(end)));
-  return files.length > 0 && lines.every(isName);
+  return lines.every(isName);
 }
 
 export const tooManyImagesMessage = (maxImages: number): string =>
