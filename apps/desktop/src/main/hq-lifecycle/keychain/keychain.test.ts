@@ -119,6 +119,13 @@ describe("in the system's keychain", () => {
     closeQuestion();
   });
 
+  testOnLinux("a key that was stored isn't lost because a locked keychain lacks it", async () => {
+    lockKeychain(process.env.DBUS_SESSION_BUS_ADDRESS ?? "");
+    await expect(open().getGatewayToken("a", true)).rejects.toThrow("stays locked");
+    process.kill(keychainProcess(), "SIGKILL");
+    expect(await open().getGatewayToken("a", true)).toBeNull();
+  });
+
   testOnLinux("nobody has to unlock a keychain for a process that ends", async () => {
     await open().setGatewayToken("a", "bearer");
     const address = process.env.DBUS_SESSION_BUS_ADDRESS ?? "";

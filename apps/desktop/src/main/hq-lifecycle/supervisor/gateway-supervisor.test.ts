@@ -421,7 +421,7 @@ test("no HQ starts after a stop, wherever the start was", async ({ install }) =>
       const stopped = Promise.withResolvers<void>();
       const keychain = {
         ...app.keychain,
-        async [step](...args: [string, string]) {
+        async [step](...args: [string, never]) {
           supervisor.stop().then(stopped.resolve, stopped.reject);
           return app.keychain[step](...args);
         },
