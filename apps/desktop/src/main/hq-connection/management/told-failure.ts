@@ -100,6 +100,10 @@ export function keychainSentence(error: unknown): string | null {
   return null;
 }
 
+/** Somebody was asked to let orvanta in, and didn't. */
+export const isKeychainRefusal = (error: unknown): boolean =>
+  /Couldn't access platform storage|Platform failure: (?!DBus error)/.test(errorMessage(error));
+
 const UNEXPECTED = "That did not work. Try again. If it fails again, restart orvanta.";
 
 const SYSTEM_SENTENCES: Readonly<Record<string, string>> = {

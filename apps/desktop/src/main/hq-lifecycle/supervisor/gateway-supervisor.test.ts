@@ -689,6 +689,24 @@ test("an HQ that was left is started only for somebody who asks for it", async (
   expect(await hq.running()).not.toBeNull();
 });
 
+test("after a refusal the keychain is asked again only for who starts the HQ", async ({
+  install,
+}) => {
+  const app = install();
+  await app.launch().ensureRunning();
+  const getGatewayToken = vi.fn(app.keychain.getGatewayToken);
+  const refused = new Error("Couldn't access platform storage: unlock prompt was dismissed");
+  getGatewayToken.mockRejectedValueOnce(refused);
+  const keychain = { ...app.keychain, getGatewayToken };
+  const hq = createLocalHq(app.launch({ keychain }), createStartGate(createSecretStoreLock()));
+  for (const ask of [hq.start, hq.bringBack, hq.client, hq.managementToken]) {
+    await expect(ask()).rejects.toThrow("The keychain is locked.");
+  }
+  expect(getGatewayToken).toHaveBeenCalledOnce();
+  await hq.start();
+  expect(await hq.managementToken()).not.toBeNull();
+});
+
 test("a keychain that doesn't answer holds the start and is reported", async ({ install }) => {
   const app = install();
   const onKeychainWait = vi.fn();
