@@ -119,9 +119,15 @@ describe("in the system's keychain", () => {
     closeQuestion();
   });
 
-  testOnLinux("a key that was stored isn't lost because a locked keychain lacks it", async () => {
-    lockKeychain(process.env.DBUS_SESSION_BUS_ADDRESS ?? "");
-    await expect(open().getGatewayToken("a", true)).rejects.toThrow("stays locked");
+  testOnLinux("a key that was stored is only lost once the keychain is open", async () => {
+    const address = process.env.DBUS_SESSION_BUS_ADDRESS ?? "";
+    // Whoever asks the user, and gets no answer.
+    const closeQuestion = await ownBusName(address, "org.gnome.keyring.SystemPrompter");
+    lockKeychain(address);
+    const impatient = createDefaultKeychainStore({ service, timeoutMs: 3000 });
+    expect(await impatient.getGatewayToken("a")).toBeNull();
+    await expect(impatient.getGatewayToken("a", true)).rejects.toThrow("did not answer");
+    closeQuestion();
     process.kill(keychainProcess(), "SIGKILL");
     expect(await open().getGatewayToken("a", true)).toBeNull();
   });

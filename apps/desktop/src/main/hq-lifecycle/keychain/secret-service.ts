@@ -19,6 +19,8 @@ const KEYCHAIN = "org.freedesktop.secrets";
 const NO_REPLY = "Did not receive a reply";
 const CRASHED = "disconnected from message bus without replying";
 const STAYS_LOCKED = "Couldn't access platform storage: the keychain stays locked";
+/** The account that is written for nothing but to open the keychain. */
+const OPENER = "keychain-opener";
 /** As long may it take until the desktop has started another keychain in the place of one that crashed. */
 const COMEBACK_MS = 5000;
 /** An answer that takes longer waits for the user. */
@@ -58,8 +60,11 @@ export function secretServiceEntry(service: string, account: string) {
       if (text !== null) return text;
       // KeePassXC finds nothing while it is locked. Others do search, and a new one is locked at first.
       const hasAsked = performance.now() - askedAt > QUESTION_MS;
-      if ((wasStored || hasAsked) && (await isLocked())) throw new Error(STAYS_LOCKED);
-      return text;
+      if (!(wasStored || hasAsked) || !(await isLocked())) return text;
+      if (hasAsked) throw new Error(STAYS_LOCKED);
+      // A write opens it, or asks for that. What a search doesn't find then is lost.
+      await secretServiceEntry(service, OPENER).setPassword("open", signal);
+      return call({ kind: "get" }, signal);
     },
     setPassword: (password: string, signal: AbortSignal) => call({ kind: "set", password }, signal),
     deletePassword: (signal: AbortSignal) => call({ kind: "delete" }, signal),
