@@ -72,8 +72,6 @@ export function createSetupServices(
       });
       // The waiting screen has no button for it, and only the start of a local HQ arms the retry.
       if (status.state === "waiting-secure-storage") localHq.keychainRetry.arm();
-      // The keychain let somebody in, and after a refusal the clock doesn't ask it again.
-      if (status.state === "ready" && deps.watch.status() === "unhealthy") deps.watch.pollNow();
       return status;
     },
 

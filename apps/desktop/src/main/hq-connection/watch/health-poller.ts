@@ -7,7 +7,6 @@ import {
   type GatewayManagementClient,
   PATIENTLY,
 } from "../management/gateway-management-client.ts";
-import { isKeychainRefusal } from "../management/told-failure.ts";
 import { listenToHqs } from "../wires/wires.ts";
 import { type ConnectorHq, createConnectorWatch } from "./connector-watch.ts";
 
@@ -32,8 +31,6 @@ export function createGatewayPoller(deps: {
   let status: GatewayStatus = "starting";
   let startedAt: string | undefined;
   let isMissed = false;
-  /** Each poll would open the keychain's question anew. */
-  let isRefused = false;
   const polls = createLatest();
   let connectors = createConnectorWatch(deps.onConnector);
   let timer: NodeJS.Timeout | undefined;
@@ -55,7 +52,6 @@ export function createGatewayPoller(deps: {
     const asked = polls.begin();
     const wasMissed = isMissed;
     const hqs = listenToHqs();
-    isRefused = false;
     try {
       const client = await deps.getClient();
       const answer = await client?.health(PATIENTLY);
@@ -65,12 +61,10 @@ export function createGatewayPoller(deps: {
       // Callers wait for the HQ's health only, and it may take long to tell of its connectors.
       inBackground(connectors.look(client), "[km] could not tell of the connectors:");
     } catch (error) {
-      if (!asked.isNews()) return;
-      isRefused = isKeychainRefusal(error);
       // On a busy connection only this one answer may be late, and the HQ is there.
       const isOnlyLate =
         status === "healthy" && error instanceof HqAnswerLostError && hqs.isThere();
-      if (!isOnlyLate) apply("unhealthy");
+      if (asked.isNews() && !isOnlyLate) apply("unhealthy");
     }
   };
 
@@ -86,7 +80,7 @@ export function createGatewayPoller(deps: {
     let unseen = 0;
     timer = setInterval(() => {
       unseen = deps.isSeen() || status !== "healthy" || isMissed ? 0 : unseen + 1;
-      if (unseen % UNSEEN_BEATS === 0 && !isRefused) void poll();
+      if (unseen % UNSEEN_BEATS === 0) void poll();
     }, INTERVAL_MS);
   };
 
