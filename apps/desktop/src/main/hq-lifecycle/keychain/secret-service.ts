@@ -60,7 +60,7 @@ export function secretServiceEntry(service: string, account: string) {
       if (text !== null) return text;
       // KeePassXC finds nothing while it is locked. Others do search, and a new one is locked at first.
       const hasAsked = performance.now() - askedAt > QUESTION_MS;
-      if (!(wasStored || hasAsked) || !(await isLocked())) return text;
+      if (!(wasStored || hasAsked) || (await isOpen())) return text;
       if (hasAsked) throw new Error(STAYS_LOCKED);
       // A write opens it, or asks for that. What a search doesn't find then is lost.
       await secretServiceEntry(service, OPENER).setPassword("open", signal);
@@ -116,11 +116,12 @@ async function keychainProcessId(): Promise<string | undefined> {
   return /\d+$/.exec(await askBus(BUS, "/", question))?.[0];
 }
 
-async function isLocked(): Promise<boolean> {
+/** One whose user has closed it, as KeePassXC's can, isn't even locked. */
+async function isOpen(): Promise<boolean> {
   const path = "/org/freedesktop/secrets/aliases/default";
   const property = ["string:org.freedesktop.Secret.Collection", "string:Locked"];
   const answer = await askBus(KEYCHAIN, path, [`${BUS}.Properties.Get`, ...property]);
-  return answer.endsWith("true");
+  return answer.endsWith("false");
 }
 
 /** Nothing when nobody answers. */
