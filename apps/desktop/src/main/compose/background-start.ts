@@ -35,10 +35,13 @@ const FIRST_RUN =
   "[km] first-run detected (not configured) — no HQ start and no keychain read before the wizard";
 
 async function bringBackHq({ localHq, watch, chatToken }: Running): Promise<void> {
-  await localHq.hq
-    .bringBack()
-    .catch((error) => console.error("Gateway startup failed on KM launch:", error));
+  const isUp = await localHq.hq.bringBack().then(
+    () => true,
+    (error) => console.error("Gateway startup failed on KM launch:", error),
+  );
   if (localHq.secretStore.reason) return;
   await watch.refreshChat();
+  // It reads the keychain, which may have kept the start from the key.
+  if (!isUp) return;
   inBackground(chatToken.afterLaunch(), "[km] chat token repair failed on launch:");
 }

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { GatewayConnectionProfile } from "../../../shared/hq.ts";
 import { GatewayManagementClient } from "../management/gateway-management-client.ts";
 import { type AnsweringServer, startAnsweringServer } from "../testing/answering-server.ts";
@@ -26,14 +26,15 @@ function activeHq(
   gatewayConnection?: GatewayConnectionProfile,
   remoteSecrets?: RemoteGatewaySecrets | Error,
   local: Partial<LocalHq> = {},
+  readSecrets = async () => {
+    if (remoteSecrets instanceof Error) throw remoteSecrets;
+    return remoteSecrets;
+  },
 ): ActiveHq {
   const client = async () => new GatewayManagementClient(server.url, "local");
   return createActiveHq({
     settings: memorySettings(gatewayConnection && { gatewayConnection }),
-    async remoteSecrets() {
-      if (remoteSecrets instanceof Error) throw remoteSecrets;
-      return remoteSecrets;
-    },
+    remoteSecrets: readSecrets,
     local: {
       ports: async () => ({ managementPort: server.port, channelPort: 2 }),
       managementToken: async () => "local",
@@ -103,6 +104,17 @@ describe("a remote HQ", () => {
       health: "unhealthy",
       issue: { kind: "repair_required" },
     });
+  });
+
+  it("whose keys were refused is asked for again only by the pages", async () => {
+    const refusal = new Error("Couldn't access platform storage: unlock prompt was dismissed");
+    const remoteSecrets = vi.fn(async () => secrets).mockRejectedValueOnce(refusal);
+    const profile: GatewayConnectionProfile = { mode: "relay", managementBaseUrl: server.url };
+    const hq = activeHq(profile, undefined, {}, remoteSecrets);
+    for (let poll = 0; poll < 3; poll += 1) await expect(hq.endpoint()).rejects.toBe(refusal);
+    expect(remoteSecrets).toHaveBeenCalledOnce();
+    expect(await hq.connectionStatus()).toMatchObject({ health: "healthy" });
+    expect(await hq.endpoint()).toMatchObject({ managementToken: "m" });
   });
 });
 

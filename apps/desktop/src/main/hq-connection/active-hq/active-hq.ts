@@ -2,6 +2,7 @@ import type { GatewayConnectionProfile, GatewayConnectionStatus } from "../../..
 import { HqUnreachableError } from "../../lib/failures.ts";
 import type { SettingsStore } from "../../settings/settings-store.ts";
 import { GatewayManagementClient, PATIENTLY } from "../management/gateway-management-client.ts";
+import { isKeychainRefusal } from "../management/told-failure.ts";
 import {
   capabilityHeaders,
   type GatewayEndpoint,
@@ -36,12 +37,27 @@ export function createActiveHq(deps: {
   const profile = async (): Promise<GatewayConnectionProfile> =>
     (await deps.settings.get()).gatewayConnection ?? { mode: "local" };
 
+  /** The HQ elsewhere from whose keys the keychain kept orvanta. Only the pages ask for them again. */
+  let refused: { readonly hq: GatewayConnectionProfile; readonly error: unknown } | undefined;
+
+  async function remoteSecrets(hq: GatewayConnectionProfile) {
+    try {
+      const secrets = await deps.remoteSecrets(hq);
+      refused = undefined;
+      return secrets;
+    } catch (error) {
+      if (isKeychainRefusal(error)) refused = { hq, error };
+      throw error;
+    }
+  }
+
   /** None for a local profile. While the keychain takes its time, the user may choose another HQ. */
-  async function remote(): Promise<GatewayEndpoint | null> {
+  async function remote(isForPage = false): Promise<GatewayEndpoint | null> {
     while (true) {
       const active = await profile();
       if (active.mode === "local") return null;
-      const endpoint = remoteEndpoint(active, await deps.remoteSecrets(active));
+      if (!isForPage && refused && isSamePlace(active, refused.hq)) throw refused.error;
+      const endpoint = remoteEndpoint(active, await remoteSecrets(active));
       if (isSamePlace(active, await profile())) return endpoint;
     }
   }
@@ -52,7 +68,7 @@ export function createActiveHq(deps: {
    */
   async function remoteUnlessSwitched(): Promise<GatewayEndpoint | null> {
     const asked = await profile();
-    const endpoint = await remote();
+    const endpoint = await remote(true);
     if (!isSamePlace(asked, await profile())) throw otherHqInUse();
     return endpoint;
   }
@@ -82,7 +98,7 @@ export function createActiveHq(deps: {
   async function readStatus(): Promise<GatewayConnectionStatus> {
     // A locked keychain must not hide what the HQ of this computer can do.
     const active = await profile();
-    const hasRemoteSecrets = await deps.remoteSecrets(active).then(Boolean, () => false);
+    const hasRemoteSecrets = await remoteSecrets(active).then(Boolean, () => false);
     const status = { profile: active, hasRemoteSecrets };
     try {
       const client = await runningClient();

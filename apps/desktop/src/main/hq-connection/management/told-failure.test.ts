@@ -53,7 +53,11 @@ it.each([
   ],
   [
     new Error("Couldn't access platform storage: Secret Service: no result found"),
-    "This computer's keychain has no keyring that orvanta can use. Create one, for example with Seahorse, then try again.",
+    "This computer's keychain has no keyring that orvanta can use. Open or create one, for example with Seahorse or KWalletManager, then try again.",
+  ],
+  [
+    new Error("Entry is matched by 2 credentials: [Entry { inner: Wrapper { path: … } }]"),
+    "This computer's keychain has an entry of orvanta twice. Delete the older one, then try again.",
   ],
   [new Error("Choose a folder."), "Choose a folder."],
   [new Error(""), OFFLINE],

@@ -88,7 +88,11 @@ export function keychainSentence(error: unknown): string | null {
   }
   // On a desktop put together by hand nobody may have made one.
   if (message.includes("Secret Service: no result found")) {
-    return "This computer's keychain has no keyring that orvanta can use. Create one, for example with Seahorse, then try again.";
+    return "This computer's keychain has no keyring that orvanta can use. Open or create one, for example with Seahorse or KWalletManager, then try again.";
+  }
+  // As after two keychains were merged.
+  if (message.startsWith("Entry is matched by ")) {
+    return "This computer's keychain has an entry of orvanta twice. Delete the older one, then try again.";
   }
   if (message.includes("Couldn't access platform storage")) {
     return "The keychain is locked. Unlock it, then try again.";
@@ -99,6 +103,10 @@ export function keychainSentence(error: unknown): string | null {
   }
   return null;
 }
+
+/** Somebody was asked to let orvanta in, and didn't. */
+export const isKeychainRefusal = (error: unknown): boolean =>
+  /Couldn't access platform storage|Platform failure: (?!DBus error)/.test(errorMessage(error));
 
 const UNEXPECTED = "That did not work. Try again. If it fails again, restart orvanta.";
 

@@ -65,9 +65,9 @@ export function createKeychainCalls(options: {
     await call(account, (entry, signal) => entry.deletePassword(signal));
   };
   return {
-    read: async (account: string): Promise<string | null> =>
+    read: async (account: string, wasStored?: boolean): Promise<string | null> =>
       entryOf(account).known?.() ??
-      (await call(account, (entry, signal) => entry.getPassword(signal))) ??
+      (await call(account, (entry, signal) => entry.getPassword(signal, wasStored))) ??
       null,
     write: async (account: string, value: string) => {
       await call(account, (entry, signal) => entry.setPassword(value, signal));

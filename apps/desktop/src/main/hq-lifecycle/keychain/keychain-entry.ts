@@ -3,7 +3,8 @@ import { secretServiceEntry } from "./secret-service.ts";
 
 /** One secret of the system's keychain. */
 export interface KeychainEntry {
-  getPassword(signal: AbortSignal): Promise<string | null | undefined>;
+  /** Fails rather than find nothing where something was stored and can't be searched for now. */
+  getPassword(signal: AbortSignal, wasStored?: boolean): Promise<string | null | undefined>;
   setPassword(password: string, signal: AbortSignal): Promise<unknown>;
   deletePassword(signal: AbortSignal): Promise<unknown>;
   /** What it holds, if that can be told without asking. */
@@ -42,9 +43,9 @@ function remembered(entry: KeychainEntry): KeychainEntry {
   }
   return {
     known: () => text,
-    async getPassword(signal) {
+    async getPassword(signal, wasStored) {
       const reading = latest.begin();
-      const found = await entry.getPassword(signal);
+      const found = await entry.getPassword(signal, wasStored);
       if (reading.isNews()) text = found ?? undefined;
       return found;
     },

@@ -79,7 +79,8 @@ export function createDefaultKeychainStore(
   }
 
   return {
-    getGatewayToken: (hqId: string) => read(hqAccount(ACCOUNTS.managementToken, hqId)),
+    getGatewayToken: (hqId: string, wasStored?: boolean) =>
+      read(hqAccount(ACCOUNTS.managementToken, hqId), wasStored),
     setGatewayToken: (hqId: string, token: string) =>
       write(hqAccount(ACCOUNTS.managementToken, hqId), token),
     getChatToken: (hqId: string) => read(hqAccount(ACCOUNTS.chatToken, hqId)),

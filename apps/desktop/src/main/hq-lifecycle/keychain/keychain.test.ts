@@ -119,6 +119,19 @@ describe("in the system's keychain", () => {
     closeQuestion();
   });
 
+  testOnLinux("a key that was stored is only lost once the keychain is open", async () => {
+    const address = process.env.DBUS_SESSION_BUS_ADDRESS ?? "";
+    // Whoever asks the user, and gets no answer.
+    const closeQuestion = await ownBusName(address, "org.gnome.keyring.SystemPrompter");
+    lockKeychain(address);
+    const impatient = createDefaultKeychainStore({ service, timeoutMs: 3000 });
+    expect(await impatient.getGatewayToken("a")).toBeNull();
+    await expect(impatient.getGatewayToken("a", true)).rejects.toThrow("did not answer");
+    closeQuestion();
+    process.kill(keychainProcess(), "SIGKILL");
+    expect(await open().getGatewayToken("a", true)).toBeNull();
+  });
+
   testOnLinux("nobody has to unlock a keychain for a process that ends", async () => {
     await open().setGatewayToken("a", "bearer");
     const address = process.env.DBUS_SESSION_BUS_ADDRESS ?? "";

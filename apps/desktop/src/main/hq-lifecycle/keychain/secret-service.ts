@@ -12,9 +12,15 @@ type Operation =
 type Request = Operation & { readonly service: string; readonly account: string };
 type Answer = { readonly text: string | null } | { readonly failure: string };
 
+const BUS = "org.freedesktop.DBus";
+const KEYCHAIN = "org.freedesktop.secrets";
+
 /** The module gives the keychain two seconds, and a busy computer may need more. */
 const NO_REPLY = "Did not receive a reply";
 const CRASHED = "disconnected from message bus without replying";
+const STAYS_LOCKED = "Couldn't access platform storage: the keychain stays locked";
+/** The account that is written for nothing but to open the keychain. */
+const OPENER = "keychain-opener";
 /** As long may it take until the desktop has started another keychain in the place of one that crashed. */
 const COMEBACK_MS = 5000;
 /** An answer that takes longer waits for the user. */
@@ -48,7 +54,18 @@ export function secretServiceEntry(service: string, account: string) {
     }
   };
   return {
-    getPassword: (signal: AbortSignal) => call({ kind: "get" }, signal),
+    async getPassword(signal: AbortSignal, wasStored?: boolean) {
+      const askedAt = performance.now();
+      const text = await call({ kind: "get" }, signal);
+      if (text !== null) return text;
+      // KeePassXC finds nothing while it is locked. Others do search, and a new one is locked at first.
+      const hasAsked = performance.now() - askedAt > QUESTION_MS;
+      if (!(wasStored || hasAsked) || (await isOpen())) return text;
+      if (hasAsked) throw new Error(STAYS_LOCKED);
+      // A write opens it, or asks for that. What a search doesn't find then is lost.
+      await secretServiceEntry(service, OPENER).setPassword("open", signal);
+      return call({ kind: "get" }, signal);
+    },
     setPassword: (password: string, signal: AbortSignal) => call({ kind: "set", password }, signal),
     deletePassword: (signal: AbortSignal) => call({ kind: "delete" }, signal),
   };
@@ -95,11 +112,22 @@ async function endWhileAsking(answered: AbortSignal): Promise<"ended"> {
 }
 
 async function keychainProcessId(): Promise<string | undefined> {
-  const bus = "org.freedesktop.DBus";
-  const question = [`${bus}.GetConnectionUnixProcessID`, "string:org.freedesktop.secrets"];
-  const how = ["--session", "--print-reply=literal", `--dest=${bus}`, "/"];
-  const answer = await runTool("dbus-send", [...how, ...question]).catch(() => "");
-  return /\d+$/.exec(answer.trim())?.[0];
+  const question = [`${BUS}.GetConnectionUnixProcessID`, `string:${KEYCHAIN}`];
+  return /\d+$/.exec(await askBus(BUS, "/", question))?.[0];
+}
+
+/** One whose user has closed it, as KeePassXC's can, isn't even locked. */
+async function isOpen(): Promise<boolean> {
+  const path = "/org/freedesktop/secrets/aliases/default";
+  const property = ["string:org.freedesktop.Secret.Collection", "string:Locked"];
+  const answer = await askBus(KEYCHAIN, path, [`${BUS}.Properties.Get`, ...property]);
+  return answer.endsWith("false");
+}
+
+/** Nothing when nobody answers. */
+async function askBus(program: string, path: string, question: readonly string[]) {
+  const how = ["--session", "--print-reply=literal", `--dest=${program}`, path];
+  return (await runTool("dbus-send", [...how, ...question]).catch(() => "")).trim();
 }
 
 function startThread() {

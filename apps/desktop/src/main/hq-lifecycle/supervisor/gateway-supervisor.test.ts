@@ -421,7 +421,7 @@ test("no HQ starts after a stop, wherever the start was", async ({ install }) =>
       const stopped = Promise.withResolvers<void>();
       const keychain = {
         ...app.keychain,
-        async [step](...args: [string, string]) {
+        async [step](...args: [string, never]) {
           supervisor.stop().then(stopped.resolve, stopped.reject);
           return app.keychain[step](...args);
         },
@@ -687,6 +687,24 @@ test("an HQ that was left is started only for somebody who asks for it", async (
   expect(await hq.running()).toBeNull();
   await hq.start();
   expect(await hq.running()).not.toBeNull();
+});
+
+test("after a refusal the keychain is asked again only for who starts the HQ", async ({
+  install,
+}) => {
+  const app = install();
+  await app.launch().ensureRunning();
+  const getGatewayToken = vi.fn(app.keychain.getGatewayToken);
+  const refused = new Error("Couldn't access platform storage: unlock prompt was dismissed");
+  getGatewayToken.mockRejectedValueOnce(refused);
+  const keychain = { ...app.keychain, getGatewayToken };
+  const hq = createLocalHq(app.launch({ keychain }), createStartGate(createSecretStoreLock()));
+  for (const ask of [hq.start, hq.bringBack, hq.client, hq.managementToken]) {
+    await expect(ask()).rejects.toThrow("The keychain is locked.");
+  }
+  expect(getGatewayToken).toHaveBeenCalledOnce();
+  await hq.start();
+  expect(await hq.managementToken()).not.toBeNull();
 });
 
 test("a keychain that doesn't answer holds the start and is reported", async ({ install }) => {

@@ -8,6 +8,7 @@ import type { FixedPorts } from "../process/fixed-ports.ts";
 import type { HqExit, LaunchedHq } from "../process/hq-launch.ts";
 import { defaultProcessKiller, type ProcessKiller } from "../process/signals.ts";
 import type { Spawner } from "../process/spawner.ts";
+import { hasMarker } from "./marker-files.ts";
 
 export interface SupervisorOptions {
   readonly folder: HqFolder;
@@ -107,8 +108,12 @@ export async function bearerHqId(hq: HqContext): Promise<string> {
   return hqId;
 }
 
+/** An HQ that has its key must not get another one while the keychain is locked. */
 export const managementToken = async (hq: HqContext): Promise<string | null> =>
-  hq.keychain.getGatewayToken(await bearerHqId(hq));
+  hq.keychain.getGatewayToken(
+    await bearerHqId(hq),
+    await hasMarker(hq.folder.dir, "hq-bearer-rotated"),
+  );
 
 export const chatToken = async (hq: HqContext): Promise<string | null> =>
   hq.keychain.getChatToken(await bearerHqId(hq));

@@ -1,4 +1,5 @@
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
+import { isKeychainRefusal } from "../../hq-connection/management/told-failure.ts";
 import { HqUnreachableError, isKeychainTimeout } from "../../lib/failures.ts";
 import type { StartGate } from "../start-gate.ts";
 import type { CrashRestart } from "./crash-restart.ts";
@@ -26,11 +27,20 @@ export function createLocalHq(
   /** Of the last start. When another one would hardly do better, it is final. */
   let failure: { readonly told: Error; readonly isFinal: boolean } | undefined;
 
+  /** Somebody was asked to open the keychain for the last start, and didn't. */
+  let refusal: Error | undefined;
+
+  /** Only who starts the HQ himself is asked again. */
+  function assertKeychainOpen(): void {
+    if (refusal) throw refusal;
+  }
+
   async function attempt(run: () => Promise<GatewayManagementClient>) {
     gate.assertHqMayStart();
     try {
       const client = await run();
       failure = undefined;
+      refusal = undefined;
       return client;
     } catch (error) {
       const mayPass = error instanceof HqNotReadyError || isKeychainTimeout(error);
@@ -40,10 +50,20 @@ export function createLocalHq(
     }
   }
 
-  const start = () => attempt(() => supervisor.ensureRunning());
+  const start = () =>
+    attempt(async () => {
+      const client = await supervisor.ensureRunning();
+      // Whoever lets orvanta have one key only is told of it here, where one can try again.
+      await supervisor.getChatToken();
+      return client;
+    }).catch((error: Error) => {
+      refusal = isKeychainRefusal(error.cause) ? error : undefined;
+      throw error;
+    });
   const restart = () => attempt(() => supervisor.restart());
   const unasked = (run: typeof start) => async () => {
     if (!(await isInUse())) return null;
+    assertKeychainOpen();
     const client = await run();
     await onBack();
     return client;
@@ -51,12 +71,16 @@ export function createLocalHq(
 
   return {
     ports: () => supervisor.getPorts(),
-    managementToken: () => supervisor.getGatewayToken(),
+    async managementToken() {
+      assertKeychainOpen();
+      return supervisor.getGatewayToken();
+    },
     chatToken: () => supervisor.getChatToken(),
     /** Starts nothing. */
     running: () => supervisor.getClient(),
     // The pages read all the time, and would start a broken HQ over and over.
     async client() {
+      assertKeychainOpen();
       const isLeftAlone = crashRestart.isInCharge() || failure?.isFinal;
       if (!isLeftAlone || (await supervisor.getPorts())) return start();
       gate.assertHqMayStart();
