@@ -52,8 +52,8 @@ test.each([
   ],
   [
     "a word's own asterisk",
-    "**Für Kund*innen**, **w*h**, *Liebe Kund*innen*, *Kund*innen*, **Nur *neue* Kund*innen**, the *n*th and *M*A*S*H*",
-    "Für Kund*innen, w*h, Liebe Kund*innen, Kund*innen, Nur neue Kund*innen, the nth and M*A*S*H",
+    "**Für Kund*innen**, **w*h**, *Liebe Kund*innen*, *Kund*innen*, **Nur *neue* Kund*innen**, the *n*th, *API key*s and *M*A*S*H*",
+    "Für Kund*innen, w*h, Liebe Kund*innen, Kund*innen, Nur neue Kund*innen, the nth, API keys and M*A*S*H",
   ],
   ["comparisons", ">= 18 years\n\n>5 %"],
   [

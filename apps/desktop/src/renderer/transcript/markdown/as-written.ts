@@ -1,12 +1,12 @@
 import type { MarkdownIt } from "markdown-it";
 import { refineRule, textOfLine } from "./block-rules.ts";
-import { isBegun, WITHIN_WORD } from "./half-written.ts";
+import { isBegun } from "./half-written.ts";
 
 /** Signs that mark nothing where they stand so. */
 const PLAIN_SIGNS = new RegExp(
   [
     /(?<=\d)\*+(?=\d)/, // 12*30
-    WITHIN_WORD, // Kund*innen
+    /(?<=[\p{LC}\d])\*(?=[\p{LC}\d])(?<!(?<![\p{L}\d*])\*(?! )[^*\n]+\*)/u, // Kund*innen, but not *n*th or *API key*s
     /\b\*\b(?=(?:[^*`\n]|\b\*\b){0,999}[^\s*/]\*(?!\*|\S?[\p{L}\d]))/u, // *Kund*innen*
     /(?<=\/)\*+(?=\/)|(?<=\w\/)\*+(?=\.\w)/, // src/**/a and src/**.ts
     /(?<![\p{L}\p{N}])(?:\*\*(?=\/\*(?!\*))|\*(?=\.[*{]))|\*(?=\.[a-z])/u, // **/*.ts, *old*.log

@@ -5,7 +5,7 @@ import { type BlockRule, textOfLine } from "./block-rules.ts";
 const BEGUN = /^(?:[-+]+ ?|\d+[.)]? ?|[-*+] \[[ x]?\]? ?|\| ?|`{1,2}|~{1,2}|\*[* ]*|!?\[)$/;
 
 /** An asterisk there marks nothing, unless the word began with one: "Kund*innen", but not "*n*th". */
-export const WITHIN_WORD = /(?<=[\p{LC}\d])\*(?=[\p{LC}\d])(?<!(?<![\p{L}\d*])\*[\p{L}\d]+\*)/gu;
+const WITHIN_WORD = /(?<=[\p{LC}\d])\*(?=[\p{LC}\d])(?<!(?<![\p{L}\d*])\*[\p{L}\d]+\*)/gu;
 
 /**
  * The end of a text that is still being written reads as it will in a moment: a phrase doesn't show its
