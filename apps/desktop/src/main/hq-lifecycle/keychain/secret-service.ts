@@ -55,6 +55,8 @@ export function secretServiceEntry(service: string, account: string) {
   };
   return {
     async getPassword(signal: AbortSignal, wasStored?: boolean) {
+      // Otherwise the time that its start takes would count too.
+      if (!isThere) await isOpen();
       const askedAt = performance.now();
       const text = await call({ kind: "get" }, signal);
       if (text !== null) return text;
