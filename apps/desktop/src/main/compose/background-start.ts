@@ -1,4 +1,5 @@
 import { setImmediate } from "node:timers/promises";
+import { isKeychainRefusal } from "../hq-connection/management/told-failure.ts";
 import { inBackground } from "../lib/in-background.ts";
 import type { Running } from "./services.ts";
 
@@ -35,13 +36,16 @@ const FIRST_RUN =
   "[km] first-run detected (not configured) — no HQ start and no keychain read before the wizard";
 
 async function bringBackHq({ localHq, watch, chatToken }: Running): Promise<void> {
-  const isUp = await localHq.hq.bringBack().then(
-    () => true,
-    (error) => console.error("Gateway startup failed on KM launch:", error),
+  const isRefused = await localHq.hq.bringBack().then(
+    () => false,
+    (error: Error) => {
+      console.error("Gateway startup failed on KM launch:", error);
+      return isKeychainRefusal(error.cause);
+    },
   );
   if (localHq.secretStore.reason) return;
   await watch.refreshChat();
-  // It reads the keychain, which may have kept the start from the key.
-  if (!isUp) return;
+  // It reads the keychain, which would ask its user again at once.
+  if (isRefused) return;
   inBackground(chatToken.afterLaunch(), "[km] chat token repair failed on launch:");
 }

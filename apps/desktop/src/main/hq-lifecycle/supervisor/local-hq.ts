@@ -1,3 +1,4 @@
+import { singleFlight } from "../../../shared/single-flight.ts";
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
 import { isKeychainRefusal } from "../../hq-connection/management/told-failure.ts";
 import { HqUnreachableError, isKeychainTimeout } from "../../lib/failures.ts";
@@ -35,6 +36,18 @@ export function createLocalHq(
     if (refusal) throw refusal;
   }
 
+  /** Nobody is asked for the same twice at once. */
+  const chatToken = singleFlight(() => supervisor.getChatToken());
+  async function unlessRefused(read: () => Promise<string | null>) {
+    assertKeychainOpen();
+    try {
+      return await read();
+    } catch (error) {
+      if (isKeychainRefusal(error)) refusal = describeHqStartError(error);
+      throw error;
+    }
+  }
+
   async function attempt(run: () => Promise<GatewayManagementClient>) {
     gate.assertHqMayStart();
     try {
@@ -54,7 +67,7 @@ export function createLocalHq(
     attempt(async () => {
       const client = await supervisor.ensureRunning();
       // Whoever lets orvanta have one key only is told of it here, where one can try again.
-      await supervisor.getChatToken();
+      await chatToken();
       return client;
     }).catch((error: Error) => {
       refusal = isKeychainRefusal(error.cause) ? error : undefined;
@@ -71,11 +84,8 @@ export function createLocalHq(
 
   return {
     ports: () => supervisor.getPorts(),
-    async managementToken() {
-      assertKeychainOpen();
-      return supervisor.getGatewayToken();
-    },
-    chatToken: () => supervisor.getChatToken(),
+    managementToken: () => unlessRefused(() => supervisor.getGatewayToken()),
+    chatToken: () => unlessRefused(chatToken),
     /** Starts nothing. */
     running: () => supervisor.getClient(),
     // The pages read all the time, and would start a broken HQ over and over.
@@ -89,8 +99,11 @@ export function createLocalHq(
     /** Starts or adopts it, for somebody who asked for that. */
     start,
     restart,
-    /** The same for somebody who has confirmed it: also one that hangs is ended. */
-    restartAnyway: () => attempt(() => supervisor.restart("ended")),
+    /**
+     * The same for somebody who has confirmed it: also one that hangs is ended, but none that runs and
+     * only couldn't be reached for want of its key.
+     */
+    restartAnyway: () => (refusal ? start() : attempt(() => supervisor.restart("ended"))),
     /**
      * The only door for a start that nobody asked for. Null while the user works with another HQ: this
      * one may have been stopped on purpose.
@@ -100,6 +113,7 @@ export function createLocalHq(
     renew: unasked(restart),
     /** Why only a person starts it now; null while it runs, or comes back by itself. */
     stoppedFor(): string | null {
+      if (refusal) return refusal.message;
       if (crashRestart.isInCharge()) return crashRestart.givenUpFor();
       return failure?.isFinal ? failure.told.message : null;
     },
