@@ -705,6 +705,14 @@ test("after a refusal the keychain is asked again only for who starts the HQ", a
   expect(getGatewayToken).toHaveBeenCalledOnce();
   await hq.start();
   expect(await hq.managementToken()).not.toBeNull();
+
+  // The answer came so late that only a poll heard it. The HQ runs, and keeps its work.
+  const ports = await hq.ports();
+  getGatewayToken.mockRejectedValueOnce(refused);
+  for (let poll = 0; poll < 2; poll += 1) await expect(hq.managementToken()).rejects.toThrow();
+  expect(hq.stoppedFor()).toContain("The keychain is locked.");
+  await hq.restartAnyway();
+  expect([await hq.ports(), hq.stoppedFor()]).toEqual([ports, null]);
 });
 
 test("a keychain that doesn't answer holds the start and is reported", async ({ install }) => {
