@@ -7,7 +7,7 @@ import {
   HqUnreachableError,
   KeychainTimeoutError,
 } from "../../lib/failures.ts";
-import { toldFailure } from "./told-failure.ts";
+import { isKeychainRefusal, toldFailure } from "./told-failure.ts";
 
 const OFFLINE = "HQ is not reachable. Check that HQ runs, then try again.";
 const UNEXPECTED = "That did not work. Try again. If it fails again, restart orvanta.";
@@ -65,4 +65,12 @@ it.each([
 ])("%s reaches the page as one sentence", (error, told) => {
   const { kind, message } = toldFailure(error);
   expect(kind ? `${kind}: ${message}` : message).toBe(told);
+});
+
+it.each([
+  ["Couldn't access platform storage: Secret Service: unlock prompt was dismissed", true],
+  ["Couldn't access platform storage: Secret Service: no result found", false],
+  ["Platform failure: DBus error: timed out", false],
+])("that somebody has kept orvanta out is told from %j: %s", (message, isRefusal) => {
+  expect(isKeychainRefusal(new Error(message))).toBe(isRefusal);
 });

@@ -106,7 +106,9 @@ export function keychainSentence(error: unknown): string | null {
 
 /** Somebody was asked to let orvanta in, and didn't. */
 export const isKeychainRefusal = (error: unknown): boolean =>
-  /Couldn't access platform storage|Platform failure: (?!DBus error)/.test(errorMessage(error));
+  /Couldn't access platform storage(?!.*no result found)|Platform failure: (?!DBus error)/.test(
+    errorMessage(error),
+  );
 
 const UNEXPECTED = "That did not work. Try again. If it fails again, restart orvanta.";
 
