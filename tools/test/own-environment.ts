@@ -3,8 +3,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { directHere } from "../lib/run.mjs";
 
-/** Some of these lead the application, its HQ, its services or its browser to their data. */
-const LEADS_TO_DATA = /^(CLOUD|ELECTRON|KM|ORVANTA|XDG|ZELK)_/;
+/** Some of these lead the application, its HQ, its services or its browser to their data, or to KDE's keychain. */
+const LEADS_TO_DATA = /^(CLOUD|ELECTRON|KDE|KM|ORVANTA|XDG|ZELK)_/;
 
 /**
  * Runs once, before all tests. They and what they start find a home of their own, not the data of
