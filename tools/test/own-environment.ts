@@ -3,7 +3,10 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { directHere } from "../lib/run.mjs";
 
-/** Some of these lead the application, its HQ, its services or its browser to their data, or to KDE's keychain. */
+/**
+ * Some of these lead the application, its HQ, its services or its browser to their data, or to the
+ * keychain of KDE.
+ */
 const LEADS_TO_DATA = /^(CLOUD|ELECTRON|KDE|KM|ORVANTA|XDG|ZELK)_/;
 
 /**

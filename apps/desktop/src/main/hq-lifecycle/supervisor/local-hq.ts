@@ -28,7 +28,7 @@ export function createLocalHq(
   /** Of the last start. When another one would hardly do better, it is final. */
   let failure: { readonly told: Error; readonly isFinal: boolean } | undefined;
 
-  /** Somebody was asked to open the keychain for the last start, and didn't. */
+  /** Somebody was asked to open the keychain since the last start, or for it, and didn't. */
   let refusal: Error | undefined;
 
   /** Only who starts the HQ himself is asked again. */
