@@ -42,12 +42,11 @@ async function oldHq() {
 }
 
 test("the data of the very first versions is all there after the launch", async () => {
-  const { port, quit } = await oldHq();
-  await quit();
   const home = await homeWith((folder) => ({
     ".local/share/zelk-gateway/agents.json": agentsIn(join(folder, "zelk-workspaces/greta")),
     ".local/share/zelk/settings.json": settings,
-    ".local/share/zelk/gateway-state.json": { port },
+    // Nobody else takes this one.
+    ".local/share/zelk/gateway-state.json": { port: 1 },
     ".local/share/zelk/logs/km.log": "the old application\n",
     ".local/share/zelk/logs/gateway.log": "the old HQ\n",
     "zelk-workspaces/greta/notes.md": "Buy milk",

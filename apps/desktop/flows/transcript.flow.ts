@@ -85,7 +85,8 @@ test("tool calls open to what they did", async () => {
   await open("List Directory src");
   await chat.getByText("components/").waitFor();
   await open("Write logo.svg");
-  expect(await chat.getByRole("img", { name: "SVG preview" }).count()).toBe(1);
+  // While its frame is still being made, the browser refuses the reload before the next test.
+  await chat.getByRole("img", { name: "SVG preview" }).contentFrame().locator("img").waitFor();
   await open("Write bad.svg");
   await chat.getByText("<script>alert(1)</script>").waitFor();
 });
