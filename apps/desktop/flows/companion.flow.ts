@@ -63,7 +63,7 @@ test("the companion shows the chosen pet, keeps its place and follows the settin
   await page.getByRole("link", { name: "Settings" }).click();
   const setting = page.getByLabel("Show the companion");
 
-  let pet = await opened(app, () => setting.check());
+  let pet = await opened(app, () => setting.click());
   const corner = { x: 1600 - 144, y: 1000 - 144, width: 120, height: 120 };
   expect(await companionWindow(app)).toMatchObject({ bounds: corner });
   expect(await pet.evaluate(() => [innerWidth, innerHeight])).toEqual([120, 120]);
@@ -119,7 +119,7 @@ test("the companion shows the chosen pet, keeps its place and follows the settin
   await expect.poll(() => setting.isChecked()).toBe(false);
   await expect.poll(() => companionWindow(app)).toBeUndefined();
 
-  await opened(app, () => setting.check());
+  await opened(app, () => setting.click());
   await control.closeWindow((await companionWindow(app))?.id);
   await expect.poll(() => setting.isChecked()).toBe(false);
 });

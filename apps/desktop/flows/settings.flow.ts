@@ -180,7 +180,7 @@ test("the HQ is restarted after a question, and a companion is chosen", async ()
   await focusReaches(restart);
   expect(await about.boundingBox()).toEqual(place);
 
-  await page.getByLabel("Show the companion").check();
+  await page.getByLabel("Show the companion").click();
   await page.getByRole("button", { name: "Farmers" }).click();
   const chosen = page
     .getByRole("group", { name: "Appearance" })

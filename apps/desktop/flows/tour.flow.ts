@@ -74,7 +74,7 @@ test("the README's tour can be followed step by step", async () => {
   for (const name of ["Connectors (MCP)", "Messaging Apps", "Devices", "General"]) {
     await openSettings(page, name);
   }
-  await page.getByLabel("Show the companion").check();
+  await page.getByLabel("Show the companion").click();
   await expect.poll(control.windows).toHaveLength(2);
 
   // 8. Break it

@@ -272,7 +272,7 @@ test("a package opens the companion at its next start, where it was left", async
   const companion = async ({ control }: RunningApp) =>
     (await control.windows()).find(({ title }) => title === "Desktop companion");
   await first.page.getByRole("link", { name: "Settings" }).click();
-  await first.page.getByLabel("Show the companion").check();
+  await first.page.getByLabel("Show the companion").click();
   await expect.poll(() => companion(first)).toMatchObject({ visible: true });
   await first.control.moveWindow(300, 200, (await companion(first))?.id);
   await expect

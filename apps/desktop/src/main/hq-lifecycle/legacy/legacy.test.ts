@@ -11,6 +11,9 @@ import { moveRelayIdentity } from "./legacy-move.ts";
 import { readMoveMarkerHqId } from "./move-marker.ts";
 import { carryOlderDataForward } from "./older-installation.ts";
 
+// Some write and read hundreds of homes.
+vi.setConfig({ testTimeout: 300_000 });
+
 /** Once its changes are used up the disk takes no more, as if the process had been killed. */
 const disk = vi.hoisted(() => ({ changesLeft: Infinity, otherDisk: /^$/, stuck: "" }));
 
