@@ -21,9 +21,9 @@ export function createTestServer() {
     mkdirSync(dirname(join(home, name)), { recursive: true });
     writeFileSync(join(home, name), text, { mode });
   };
-  const stopService = () => void run(join(import.meta.dirname, "server-bin/systemctl"), "stop");
   onTestFinished(() => {
-    stopService();
+    // A test may have put another Node first in the server's path.
+    run(process.execPath, join(import.meta.dirname, "service-manager.ts"), "stop");
     rmSync(home, { recursive: true, force: true, maxRetries: 10 });
   });
 
@@ -64,6 +64,5 @@ export function createTestServer() {
       runIn(folder, "git", "add", ".");
       runIn(folder, "git", "commit", "--quiet", "--message=Publish the HQ");
     },
-    stopService,
   };
 }
