@@ -91,6 +91,19 @@ test("tool calls open to what they did", async () => {
   await chat.getByText("<script>alert(1)</script>").waitFor();
 });
 
+test("a high drawing shows no paper beside it", async () => {
+  const app = await openChat();
+  const content = `<svg xmlns="http://www.w3.org/2000/svg" width="100%" height="900" viewBox="0 0 1 3"/>`;
+  const tool = { name: "write", input: { path: "high.svg", content }, result: "Written." };
+  playTrial(app.home.data, { speed: 20, scenarios: { Draw: [{ tool }] } });
+  await send(app, "Draw");
+  await endOfReply(app);
+  await conversation(app).getByRole("button", { name: "Write high.svg" }).click();
+  const drawing = conversation(app).getByRole("img", { name: "SVG preview" });
+  await drawing.contentFrame().locator("img").waitFor();
+  expect(await drawing.boundingBox()).toMatchObject({ width: 80, height: 240 });
+});
+
 test("the keys go through the log that has the focus, and leave the chat in its place", async () => {
   const app = await openChat();
   const chat = conversation(app);

@@ -6,13 +6,15 @@ interface DrawingProps {
   alt: string;
   /** Given for a picture; a drawing tells its own. */
   size?: readonly [width: number, height: number];
+  /** As in CSS. What is higher is drawn smaller. */
+  maxHeight?: string;
 }
 
 /**
  * A few lines of a drawing can keep the browser busy for ever. In a frame that may do nothing it has a
  * process of its own, and the page goes on.
  */
-export function Drawing({ src, alt, size }: DrawingProps) {
+export function Drawing({ src, alt, size, maxHeight }: DrawingProps) {
   const [width, height] = useMemo(() => size ?? sizeOf(src), [size, src]);
   const address = src.replaceAll("&", "&amp;").replaceAll('"', "&quot;");
   return (
@@ -22,7 +24,12 @@ export function Drawing({ src, alt, size }: DrawingProps) {
       title={alt || "Drawing"}
       tabIndex={-1}
       srcDoc={`<style>:root{color-scheme:light}img{position:fixed;inset:0;width:100%;height:100%}</style><img src="${address}">`}
-      style={{ width, aspectRatio: `${width} / ${height}` }}
+      style={{
+        width,
+        aspectRatio: `${width} / ${height}`,
+        // A frame that is only cut in height shows its paper at both sides.
+        maxWidth: maxHeight && `min(100%, ${maxHeight} * ${width / height})`,
+      }}
       className="pointer-events-none max-w-full rounded-control bg-paper"
     />
   );
@@ -37,8 +44,9 @@ function sizeOf(src: string): [width: number, height: number] {
     .map(Number);
   const [, , boxWidth = 0, boxHeight = 0] = box ?? [];
   const given = (name: string) => Number(root.getAttribute(name)?.replace("px", ""));
-  const width = given("width") || boxWidth || 300;
-  return [width, given("height") || (width * boxHeight) / boxWidth || 150];
+  const height = given("height");
+  const width = given("width") || (height * boxWidth) / boxHeight || boxWidth || 300;
+  return [width, height || (width * boxHeight) / boxWidth || 150];
 }
 
 function textOf(src: string): string {

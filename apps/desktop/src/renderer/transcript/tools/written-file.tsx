@@ -29,8 +29,8 @@ export function writtenFile(name: string, input: unknown, isError: boolean): Rea
       const src = isError ? null : svgPreview(content);
       if (!src) return <CodeArea code={content} />;
       return (
-        <div className="max-h-64 overflow-auto *:max-h-60">
-          <Drawing src={src} alt="SVG preview" />
+        <div className="max-h-64 overflow-auto">
+          <Drawing src={src} alt="SVG preview" maxHeight="15rem" />
         </div>
       );
     }
