@@ -72,8 +72,7 @@ test("Claude shows a code that the user pastes", async () => {
 
   expect(await complete("mistyped-code")).toEqual({
     success: false,
-    error:
-      'Token exchange failed (400): {"error":"invalid_grant","error_description":"Unknown code …"}',
+    error: "Claude did not accept the code. Copy the whole code and paste it again.",
   });
   expect(await complete(`${shown.searchParams.get("code")}#of-another-sign-in`)).toEqual({
     success: false,
@@ -85,6 +84,12 @@ test("Claude shows a code that the user pastes", async () => {
   expect(await complete(code)).toEqual({
     success: false,
     error: "Claude did not answer. Check your connection, then try again.",
+  });
+  const busy = Response.json({ error: "rate_limit_error" }, { status: 429 });
+  vi.spyOn(globalThis, "fetch").mockResolvedValueOnce(busy);
+  expect(await complete(code)).toEqual({
+    success: false,
+    error: "Claude could not finish the sign-in. Try again.",
   });
   expect(await complete(code)).toEqual({ success: true });
   expect(await client.listCredentials()).toEqual(

@@ -55,7 +55,11 @@ export async function completeClaudeOAuth(
   if (!answer.ok) {
     const text = withoutSecrets(await answer.text().catch(() => ""), [code, verifier]);
     console.error("[claude-auth] Token exchange failed:", answer.status, text);
-    throw new Error(`Token exchange failed (${answer.status}): ${text}`);
+    throw new Error(
+      answer.status === 400
+        ? "Claude did not accept the code. Copy the whole code and paste it again."
+        : "Claude could not finish the sign-in. Try again.",
+    );
   }
   const tokens = await readTokens(answer, DEFAULT_LIFETIME_S);
   if (!tokens) throw new Error("Token response missing access_token or refresh_token");
