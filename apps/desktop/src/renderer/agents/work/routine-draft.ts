@@ -1,4 +1,5 @@
 import type { RoutineRecord, RoutineRequest, RoutineSchedule } from "../../../shared/work.ts";
+import { isEqual } from "../../lib/reuse.ts";
 import { instantIn, localInputValue } from "../../words/time-zones.ts";
 import { typedTime } from "../../words/typed.ts";
 
@@ -34,8 +35,6 @@ export const everyUnitOf = ({ everyMinutes }: RoutineFormState): FormUnits["ever
   everyMinutes % 60 === 0 ? "hours" : "minutes";
 
 const INTERVAL_MINUTES = { min: 15, max: 10_080 };
-
-const SCHEDULE_FIELDS = ["kind", "at", "days", "everyMinutes", "onceAt"] as const;
 
 export const initialState = (
   routine: RoutineRecord | null,
@@ -105,7 +104,14 @@ const tooLong = (field: "title" | "instructions", { length }: string, most: numb
 });
 
 export const scheduleFieldsChanged = (a: RoutineFormState, b: RoutineFormState): boolean =>
-  SCHEDULE_FIELDS.some((field) => JSON.stringify(a[field]) !== JSON.stringify(b[field]));
+  !isEqual(shownFields(a), shownFields(b));
+
+/** Those of another kind may still hold what was typed there and left. */
+function shownFields({ kind, at, days, everyMinutes, onceAt }: RoutineFormState) {
+  if (kind === "interval") return { kind, everyMinutes };
+  if (kind === "once") return { kind, onceAt };
+  return kind === "weekly" ? { kind, at, days } : { kind, at };
+}
 
 function formSchedule(
   { kind, at, days, everyMinutes, onceAt }: RoutineFormState,

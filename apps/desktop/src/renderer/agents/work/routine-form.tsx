@@ -69,7 +69,9 @@ export function RoutineForm(props: RoutineFormProps) {
   );
   // A missing field is named from the first try on, until it is filled in.
   const [isTried, setTried] = useState(false);
-  const readEdit = () => routineEdit(state, routine && initial, units, Date.now());
+  // A custom schedule hides the fields: what was typed there before it was set doesn't count.
+  const compared = schedule?.kind === "cron" ? state : routine && initial;
+  const readEdit = () => routineEdit(state, compared, units, Date.now());
   const tried = isTried && readEdit();
   const wrong = tried && "fault" in tried ? tried : null;
   const faultId = useId();

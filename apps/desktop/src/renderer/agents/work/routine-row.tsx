@@ -3,6 +3,7 @@ import { useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { RoutineRecord } from "../../../shared/work.ts";
 import { useWrite } from "../../asking/use-write.ts";
+import { useHasDraft } from "../../drafts/drafts.ts";
 import { useFocusAfter } from "../../hands/use-focus-after.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { Button } from "../../ui/button.tsx";
@@ -40,6 +41,7 @@ export function RoutineRow({ view, routine, form }: RoutineRowProps) {
   const { failure, run } = useWrite([title, "changed"]);
   const isBusy = pending !== undefined;
   const isLive = state === "active" || state === "paused";
+  const hasDraft = useHasDraft(`agent:${agentId}`, routineDraft(routine));
 
   const toggle = useRef<HTMLButtonElement>(null);
   const more = useRef<HTMLButtonElement>(null);
@@ -69,12 +71,11 @@ export function RoutineRow({ view, routine, form }: RoutineRowProps) {
   }
 
   const start = () => run(() => runRoutine(agentId, id));
-  const whileLive: MenuEntry[] = [
-    { label: "Run now", icon: <Play />, onSelect: start },
-    { label: "Edit", icon: <Pencil />, onSelect: () => form.setOpen(true) },
-  ];
+  const edit = { label: "Edit", icon: <Pencil />, onSelect: () => form.setOpen(true) };
   const entries: MenuEntry[] = [
-    ...(isLive ? whileLive : []),
+    ...(isLive ? [{ label: "Run now", icon: <Play />, onSelect: start }] : []),
+    // It may have ended while something typed was waiting in its form.
+    ...(isLive || hasDraft ? [edit] : []),
     { label: "Delete", icon: <Trash2 />, danger: true, onSelect: () => setDeleting(true) },
   ];
   return (

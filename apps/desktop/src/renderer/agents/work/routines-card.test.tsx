@@ -165,6 +165,43 @@ it("a schedule typed yesterday asks before it replaces the one that was set sinc
   expect(calls.map(([method]) => method)).not.toContain("routinePatch");
 });
 
+const CRON = { kind: "cron", cron: "0 9 * * 1", timezone: "UTC" } as const;
+
+it.each([CRON, every(240)])("a time typed before %j was set isn't sent", async (schedule) => {
+  const routine = (schedule: RoutineSchedule) => {
+    const texts = { id: "begun", title: "Brief", instructions: "Sum up." };
+    return { ...texts, schedule, state: "active" } as RoutineRecord;
+  };
+  const { calls } = installFakeBridge({
+    routinesList: async () => ({ items: [routine(schedule)] }),
+    routinePatch: async () => routine(schedule),
+  });
+  render(<RoutinesCard view={view} routines={[routine(DAILY)]} />);
+  await openEditor("Brief");
+  typeSchedule("9");
+  cleanup();
+  render(<RoutinesCard view={view} routines={[routine(schedule)]} />);
+  await openEditor("Brief");
+  type("Name", "News");
+  press("Save routine");
+  await expect.poll(() => calls).toContainEqual(["routinePatch", "begun", { title: "News" }]);
+});
+
+it("what was typed for a routine that has ended since can still be read", async () => {
+  installFakeBridge({});
+  const show = (state: RoutineRecord["state"]) => {
+    cleanup();
+    const routine = { id: "done", title: "Call", schedule: DAILY, state, missedCount: 0 };
+    render(<RoutinesCard view={view} routines={[routine as RoutineRecord]} />);
+  };
+  show("active");
+  await openEditor("Call");
+  type("Instructions", "Ten pages.");
+  show("ended");
+  await openEditor("Call");
+  expect(field("Instructions").value).toBe("Ten pages.");
+});
+
 it("a routine that is deleted elsewhere leaves its open form with what was typed", async () => {
   installFakeBridge({});
   const [first, second, third] = ["First", "Second", "Third"].map((title) => {
