@@ -192,6 +192,20 @@ test("a new rule keeps its agent, and when that is gone leads to no other by its
   expect(document.activeElement).toBe(elsewhere);
 });
 
+test("a new rule that is taken up again shows why it can't be added yet", async () => {
+  await hqWithChannel();
+  const openPanel = () => {
+    cleanup();
+    render(<RulesOfBot />, { wrapper: TooltipProvider });
+    fireEvent.click(screen.getByRole("button", { name: "Add routing rule" }));
+  };
+  openPanel();
+  fireEvent.click(screen.getByRole("button", { name: /^Advanced/ }));
+  fireEvent.change(screen.getByLabelText(/^Always block/), { target: { value: "@ada" } });
+  openPanel();
+  screen.getByText(/^"@ada" is not a Telegram ID/);
+});
+
 test.each([
   [{ loading: true, error: null }, 0],
   [{ loading: false, error: "HQ not running" }, 0],

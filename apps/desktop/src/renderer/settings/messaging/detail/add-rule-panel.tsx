@@ -128,7 +128,10 @@ export function AddRulePanel({
         ]}
         onChange={(agentId) => change({ agentId })}
       />
-      <FoldingCard title="Advanced: allow/deny lists (optional)">
+      <FoldingCard
+        title="Advanced: allow/deny lists (optional)"
+        defaultOpen={allowed !== "" || denied !== ""}
+      >
         <TextField
           compact
           label="Only allow these senders (IDs, comma-separated)"
