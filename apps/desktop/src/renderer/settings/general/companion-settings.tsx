@@ -61,7 +61,7 @@ function CrewletPicker({ value, onChange }: CrewletPickerProps) {
             className={cx(choiceClass, "flex flex-col items-center gap-1 p-2 text-small")}
           >
             <span aria-hidden className="flex">
-              <PetThumbnail kind={companionCharacter(crewlet)} size={40} />
+              <PetThumbnail kind={companionCharacter(crewlet)} size={44} />
             </span>
             <span className="text-center">{CREWLETS[crewlet].label}</span>
           </button>
