@@ -6,6 +6,7 @@ import type { ConversationBootstrap } from "../../../shared/conversations.ts";
 import { refOf } from "../../chat-state/conversation-keys.ts";
 import { bootstrap, c1, done, listOf } from "../../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { useUIStore } from "../../lib/ui-store.ts";
 import {
   dates,
   messageBox,
@@ -119,6 +120,21 @@ test("how a message reaches a reply is not asked again, unasked, once the next o
   expect(chat.sent()).toEqual(["Hello"]);
   expect(screen.getByRole("button", { name: "Cancel response" })).toBeTruthy();
   expect(screen.queryByRole("dialog")).toBeNull();
+});
+
+test("where Return breaks the line, only Ctrl+Shift+Return asks what the next letters would answer", async () => {
+  const chat = await openChat({ chatEnqueueInput: () => new Promise(() => {}) });
+  act(() => useUIStore.setState({ composerReturnKeySends: false }));
+  chat.hq.c2 = bootstrap({}, { ...dates, ...running });
+  await show(dates);
+  messageBox().focus();
+  write("Hello");
+  await press("Enter", { ctrlKey: true });
+  expect(messageBox().value).toBe("");
+  expect(screen.queryByRole("dialog")).toBeNull();
+  write("Again");
+  await press("Enter", { ctrlKey: true, shiftKey: true });
+  expect(screen.getByRole("dialog")).toBeTruthy();
 });
 
 test.each([

@@ -95,7 +95,9 @@ export function ChatComposer({
     const action = composerKeyAction(key, shiftKey, hasModifier, returnKeySends);
     if (action === "send") {
       event.preventDefault();
-      submit(hasModifier);
+      // Where Return breaks the line, this is how one sends, and what is typed on would answer the
+      // question. With Shift it always asks.
+      submit(hasModifier && (returnKeySends || shiftKey));
     }
     // On Return the field breaks the line by itself. An empty one has no line to break: there the
     // keyboard goes up, to what stands above.

@@ -17,7 +17,7 @@ const OTHER_ROWS: readonly (SheetRow & { readonly group: Group })[] = [
   { group: "Chats", label: "Previous or next chat tab", keys: ["⌥⌘←", "⌥⌘→"] },
   { group: "Chats", label: "Close the chat tab", keys: ["⌘W"] },
   { group: "Chats", label: "Archive the chat", keys: ["⇧⌘A"] },
-  { group: "Message box", label: "Send and choose steer or follow up", keys: ["⌘Return"] },
+  { group: "Message box", label: "Send and choose steer or follow up", keys: ["⇧⌘Return"] },
 ];
 
 /** The rows of the shortcut sheet. */
