@@ -47,6 +47,8 @@ test.each([
     undefined,
   ],
   [null, [goal("completed")], undefined],
+  // Where its chat isn't known, that may have been archived or deleted.
+  [null, [], work({ goals: [{ id: "g1", status: "blocked", updatedAt: "" } as GoalRecord] })],
   ["Limit reached", [], limit(true)],
   [null, [], limit(false)],
 ])("%s", (line, chats, agentWork) => {

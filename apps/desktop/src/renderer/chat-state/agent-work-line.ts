@@ -2,7 +2,7 @@ import { compareText } from "../../shared/compare.ts";
 import type { ConversationSummary, GoalSummary } from "../../shared/conversations.ts";
 import type { AgentWork } from "../hq-state/work-store.ts";
 import { localClock } from "../words/times.ts";
-import { checksOf, isUnfinishedGoal } from "./goal-words.ts";
+import { isUnfinishedGoal } from "./goal-words.ts";
 
 const DAY_MS = 86_400_000;
 
@@ -12,7 +12,7 @@ export function agentWorkLine(
   work?: AgentWork,
   now: number = Date.now(),
 ): string | null {
-  const goal = goalToTell(chats, work);
+  const goal = goalToTell(chats);
   if (goal?.status === "limit_reached") return "Goal limit reached";
   if (isLimited(goal, work)) return "Limit reached";
   if (goal) return goalLine(goal, work);
@@ -26,23 +26,12 @@ export function agentWorkLine(
   return next ? `Next routine ${localClock(next)}` : null;
 }
 
-type TellingGoal = Pick<
-  GoalSummary,
-  "id" | "status" | "checksVerified" | "checksTotal" | "updatedAt"
->;
-
 /** Of the agent's unfinished goals, the one that changed last. */
-export function goalToTell(
-  chats: readonly ConversationSummary[],
-  work: AgentWork | undefined,
-): TellingGoal | undefined {
+export function goalToTell(chats: readonly ConversationSummary[]): GoalSummary | undefined {
   const isAway = chats.some(({ offline }) => offline);
-  const goals = [
-    ...chats.flatMap(({ goal, status }) => (goal && status !== "archived" ? goal : [])),
-    ...goalsBeyond(chats, work),
-  ];
   return (
-    goals
+    chats
+      .flatMap(({ goal, status }) => (goal && status !== "archived" ? goal : []))
       // While the HQ is away nobody knows whether it works on one.
       .filter((goal) => isUnfinishedGoal(goal) && !(isAway && goal.status === "active"))
       .sort((a, b) => compareText(b.updatedAt, a.updatedAt))[0]
@@ -50,7 +39,7 @@ export function goalToTell(
 }
 
 /** Whether a limit keeps the agent from its goal, or from all that it does on its own. */
-export function isLimited(goal: TellingGoal | undefined, work: AgentWork | undefined): boolean {
+export function isLimited(goal: GoalSummary | undefined, work: AgentWork | undefined): boolean {
   const isDayOver = work?.autonomy?.limitReached === true;
   if (!goal) return isDayOver;
   if (goal.status !== "waiting") return goal.status === "limit_reached";
@@ -58,23 +47,10 @@ export function isLimited(goal: TellingGoal | undefined, work: AgentWork | undef
   return record ? record.reason?.code === "daily_limit" : isDayOver;
 }
 
-export const goalProgress = ({ checksVerified, checksTotal }: TellingGoal): string =>
+export const goalProgress = ({ checksVerified, checksTotal }: GoalSummary): string =>
   `Working on goal · ${checksVerified} of ${checksTotal}`;
 
-/** Those of chats that the list doesn't reach. */
-const goalsBeyond = (
-  chats: readonly ConversationSummary[],
-  work: AgentWork | undefined,
-): readonly TellingGoal[] =>
-  (work?.goals ?? [])
-    .filter((goal) => isUnfinishedGoal(goal) && !chats.some(({ id }) => id === goal.conversationId))
-    .map((goal) => {
-      const checks = checksOf(goal);
-      const checksVerified = checks.filter(({ status }) => status === "verified").length;
-      return { ...goal, checksVerified, checksTotal: checks.length };
-    });
-
-function goalLine(goal: TellingGoal, work: AgentWork | undefined): string | null {
+function goalLine(goal: GoalSummary, work: AgentWork | undefined): string | null {
   switch (goal.status) {
     case "active":
       return goalProgress(goal);
@@ -94,5 +70,5 @@ function goalLine(goal: TellingGoal, work: AgentWork | undefined): string | null
   }
 }
 
-const recordOf = ({ id }: TellingGoal, work: AgentWork | undefined) =>
+const recordOf = ({ id }: GoalSummary, work: AgentWork | undefined) =>
   work?.goals.find((goal) => goal.id === id);

@@ -50,9 +50,7 @@ export const AgentItem = memo(function AgentItem({
   const line = useWorkStore(({ byAgent }) =>
     isOn ? agentWorkLine(chats, byAgent[agent.id]) : null,
   );
-  const isPursuing = useWorkStore(
-    ({ byAgent }) => isOn && goalToTell(chats, byAgent[agent.id])?.status === "active",
-  );
+  const isPursuing = isOn && goalToTell(chats)?.status === "active";
   // Its chats say it themselves where they can be seen.
   const hidesUnread = useHasUnread(active) && !open;
   const showsWorking = active.some(isAtWork) && !isPursuing;

@@ -82,7 +82,7 @@ export function stateFor({ agent, chats, needs }: AgentFacts, input: OfficeInput
   }
 
   const work = input.work[agent.id];
-  const goal = goalToTell(chats, work);
+  const goal = goalToTell(chats);
   const pursuit = goal?.status === "active" && { workLine: goalProgress(goal) };
   if (running) {
     const live = input.live[picked.id];
