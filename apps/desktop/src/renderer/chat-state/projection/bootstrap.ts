@@ -37,12 +37,17 @@ export const runBegunBy = ({
   kind === "follow_up" && runId && userMessageId ? [[runId, userMessageId]] : [];
 
 function timelineOf({ messages, pendingInputs }: ConversationBootstrap): readonly TimelineEntry[] {
-  const history = messages.toSorted(byOrdinal).map(({ id }) => {
+  const inOrder = messages.toSorted(byOrdinal);
+  const history = inOrder.map(({ id }) => {
     const input = pendingInputs.find(({ userMessageId }) => userMessageId === id);
     return input ? inputEntry(input) : messageEntry(id);
   });
+  const since = inOrder[0]?.createdAt ?? "";
+  /** An HQ may still name what became a message long ago: that comes with the older ones. */
+  const isFurtherBack = ({ userMessageId, createdAt }: PendingInput) =>
+    userMessageId !== undefined && createdAt < since;
   return pendingInputs
     .toSorted(byEnqueueOrder)
-    .filter(inputIsVisible)
+    .filter((input) => inputIsVisible(input) && !isFurtherBack(input))
     .reduce<readonly TimelineEntry[]>(upsertInputTimeline, history);
 }

@@ -242,6 +242,20 @@ describe("older messages", () => {
     expect(merged.lastAppliedSeq).toBe(1);
   });
 
+  it("bring what steered them, though the HQ has named it before", () => {
+    const steer = pendingInput("s1", {
+      kind: "steer",
+      state: "delivered",
+      createdAt: "2025-12-24T10:00:00.000Z",
+      userMessageId: "r1-user",
+    });
+    const page = { messages: storedRun("r2", 3), pendingInputs: [steer], nextCursor: "older" };
+    const read = projectionFromBootstrap(bootstrap(page));
+    expect(shown(read)).toEqual(['"r2"', "r2-reply"]);
+    const older = prependMessagePage(read, { items: storedRun("r1", 1), nextCursor: null });
+    expect(shown(older)).toEqual(["input s1", "r1-reply", '"r2"', "r2-reply"]);
+  });
+
   it("keep every message of a run that holds several", () => {
     const [first, reply] = storedRun("r1", 1, "One");
     const second = {
