@@ -18,6 +18,7 @@ test("each agent's own chats, the latest change first", () => {
     chat("c5", { kind: "subagent" }),
     chat("c6", { lastSeq: 0 }),
     chat("c7", { lastSeq: 0 }),
+    chat("c8", { lastSeq: 0, offline: true }),
   ];
   const chats = chatsByAgent(conversations, "c7");
   expect(ids(chats.get("a1"))).toEqual(["c7", "c3", "c1"]);

@@ -64,6 +64,7 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
       (summary) =>
         summary.agentId === agentId &&
         isUnusedConversation(summary) &&
+        !summary.offline &&
         isOwn(summary.id) &&
         !leaving.has(summary.id) &&
         // The row hears of a chat's first message only some time after it was sent.

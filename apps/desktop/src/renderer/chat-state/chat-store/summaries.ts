@@ -149,7 +149,6 @@ export const isUnusedConversation = (summary: ConversationSummary): boolean =>
   summary.lastSeq === 0 &&
   summary.lastMessagePreview === null &&
   !summary.pendingCount &&
-  !summary.offline &&
   !holdsUnsent(summary.id);
 
 /** Whether there is an HQ that would take a new conversation right now. */
