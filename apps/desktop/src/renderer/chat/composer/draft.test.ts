@@ -51,6 +51,10 @@ test.each([
   expect(isNameOf(files, text)).toBe(isName);
 });
 
+test("the path of a picture that is too large to attach stays", () => {
+  expect(isNameOf([file(5 * MIB + 1)], "")).toBe(false);
+});
+
 test("two additions at once stay within the limit", async () => {
   const draft = createDraft();
   const files = () => [file(), file(), file()];

@@ -17,7 +17,7 @@ export function isNameOf(files: readonly File[], text: string): boolean {
   if (files.length === 0) return false;
   // On Linux the browser writes the path without showing it to the page. An agent can use those of
   // other files.
-  if (!text) return files.every(({ type }) => isImageType(type));
+  if (!text) return files.every((file) => !validateImageFile(file));
   const lines = text.trim().split(/\s*\n\s*/);
   const isName = (line: string) =>
     files.some(({ name }) => [name, encodeURIComponent(name)].some((end) => line.endsWith(end)));
