@@ -17,7 +17,8 @@ const RESEARCH: readonly Step[] = [
     tool: {
       name: "web_search",
       input: { query: "night train to Vienna timetable" },
-      result: "Three trains a night; the earliest arrives at 06:34.",
+      result:
+        "1. [Night trains to Vienna](https://example.com/trains)\nThree a night; the earliest arrives at 06:34.",
       seconds: 22,
     },
   },
