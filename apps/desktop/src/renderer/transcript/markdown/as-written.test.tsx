@@ -29,7 +29,7 @@ test.each([
   ],
   [
     "patterns behind a sign",
-    "report-*.csv, data-*.csv, “*.ts” or “*.js”, app.*.js, web.*.js, a/**.ts, b/**.ts, *old*.log",
+    "report-*.csv, data-*.csv, “*.ts” or “*.js”, app.*.js, web.*.js, a/**.ts, b/**.ts, *old*.log, *.PDF;*.DOCX",
   ],
   ["paths", "C:\\Users\\ada\\.orvanta, C:\\_new\\[1], \\\\nas\\share, \\\\nas\\_old and D:\\"],
   ["a command over two lines", "docker run \\\n--rm it"],
