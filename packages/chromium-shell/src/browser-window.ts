@@ -73,7 +73,7 @@ export class BrowserWindow extends EventEmitter implements Members {
       show: this.#visible,
     });
     this.webContents = new WebContents(this.#page, options.webPreferences ?? {}, {
-      mayClose: () => this.#mayClose(),
+      close: () => this.close(),
       fullscreenable: options.fullscreenable ?? true,
     });
     this.webContents.once("did-finish-load", () => this.emit("ready-to-show"));

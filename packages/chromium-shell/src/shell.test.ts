@@ -136,6 +136,9 @@ describe("windows", () => {
     await evaluate("location.reload()");
     await eventually(async () => expect(await evaluate("typeof api")).toBe("object"));
     expect(await closes()).toEqual(["asked"]);
+    // As at the desktop, the browser asks first.
+    await evaluate("window.close()");
+    await eventually(async () => expect(await closes()).toEqual(["asked", "asked"]));
     expect(await mainWindow()).toBeDefined();
   });
 

@@ -50,7 +50,7 @@ export class WebContents extends EventEmitter implements Members {
   readonly mainFrame = {};
 
   readonly #attached: Promise<PageTarget>;
-  readonly #mayClose: () => boolean;
+  readonly #closeWindow: () => void;
   readonly #fullscreenable: boolean;
   #send: Send | undefined;
   /** None as long as only the placeholder is shown with which every window opens. */
@@ -62,10 +62,10 @@ export class WebContents extends EventEmitter implements Members {
   constructor(
     target: Promise<PageTarget>,
     preferences: WebPreferences,
-    window: { mayClose: () => boolean; fullscreenable: boolean },
+    window: { close: () => void; fullscreenable: boolean },
   ) {
     super();
-    this.#mayClose = window.mayClose;
+    this.#closeWindow = window.close;
     this.#fullscreenable = window.fullscreenable;
     this.#attached = target.then((target) => this.#attach(target, preferences));
     this.#attached.catch((error) => console.error("The window could not be opened:", error));
@@ -179,8 +179,12 @@ export class WebContents extends EventEmitter implements Members {
     page.on("Page.javascriptDialogOpening", ({ type }) => {
       if (type !== "beforeunload") return;
       // The browser asks before it leaves a document and before it closes the window alike.
-      const accept = navigation.leavesDocument() || this.#mayClose();
-      this.#command((page) => page.send("Page.handleJavaScriptDialog", { accept }));
+      const accept = navigation.leavesDocument();
+      this.#command(async (page) => {
+        await page.send("Page.handleJavaScriptDialog", { accept });
+        // The end of its question brings the window to the front, also one minimised meanwhile.
+        if (!accept) this.#closeWindow();
+      });
     });
     page.on("Inspector.targetReloadedAfterCrash", () => {
       this.#crashed = false;
