@@ -28,7 +28,9 @@ test("the window opens and can be minimised, restored and closed", async () => {
 });
 
 test("without a status area the closed window is minimised, and the menu and a key end the application", async () => {
-  const { page, control, home, exited } = await startApp({ settings: { closeSheetSeen: true } });
+  const { page, api, control, home, exited } = await startApp({
+    settings: { closeSheetSeen: true },
+  });
   const window = async () => (await control.windows())[0];
   await expect.poll(window).toMatchObject({ visible: true });
   await expect.poll(() => control.tray()).toBeTruthy();
@@ -38,9 +40,12 @@ test("without a status area the closed window is minimised, and the menu and a k
   await expect.poll(window).toMatchObject({ visible: true });
 
   home.removeStatusArea();
+  await api.companionSetVisible(true);
+  await expect.poll(control.windows).toHaveLength(2);
   await control.closeWindow();
-  await expect.poll(window).toMatchObject({ visible: true, minimized: true });
+  await expect.poll(control.windows).toMatchObject([{ visible: true, minimized: true }]);
   await control.restoreWindow();
+  await expect.poll(control.windows).toHaveLength(2);
   await control.clickMenuItem("File", "Quit and stop HQ…");
   await expect.poll(() => control.boxes()).toMatchObject([{ message: "Quit orvanta?" }]);
   await control.answerBox("Cancel");

@@ -118,13 +118,13 @@ export class BrowserWindow extends EventEmitter implements Members {
 
   minimize() {
     this.#command(({ window }) => window.minimize());
-    this.#minimized = true;
+    this.#setMinimized(true);
   }
 
   restore() {
     if (!this.#minimized) return;
     this.#command(({ window }) => window.show());
-    this.#minimized = false;
+    this.#setMinimized(false);
     this.focus();
   }
 
@@ -195,7 +195,7 @@ export class BrowserWindow extends EventEmitter implements Members {
       case "minimize":
       case "restore":
         // A hidden window is neither.
-        if (this.#visible) this.#minimized = change === "minimize";
+        if (this.#visible) this.#setMinimized(change === "minimize");
         return;
       case "bounds": {
         const bounds = await page.getBounds().catch(() => undefined);
@@ -214,6 +214,12 @@ export class BrowserWindow extends EventEmitter implements Members {
     if (width < minWidth || height < minHeight) {
       this.setBounds({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) });
     }
+  }
+
+  #setMinimized(minimized: boolean) {
+    if (this.#minimized === minimized) return;
+    this.#minimized = minimized;
+    if (!minimized) this.emit("restore");
   }
 
   #setFocused(focused: boolean) {

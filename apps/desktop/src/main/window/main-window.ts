@@ -28,7 +28,7 @@ export interface MainWindowDeps {
   readonly services: () => DesktopServices;
   /** The page loads only then, so that whatever it calls is there. */
   readonly channelsOpen: Promise<void>;
-  /** The window came onto the desktop, or left it for the tray or for good. Minimised, it is still there. */
+  /** The window came onto the desktop, or was closed. One that its user minimised is still there. */
   readonly onShown: () => void;
   readonly onGone: () => void;
   readonly pages: PageAddresses;
@@ -92,6 +92,7 @@ export function createMainWindow(deps: MainWindowDeps) {
       event.preventDefault();
       services().requestClose();
     });
+    window.on("restore", deps.onShown);
     window.on("closed", () => {
       deps.onGone();
       services().releasePage();
@@ -115,6 +116,8 @@ export function createMainWindow(deps: MainWindowDeps) {
     }
     if (!services().hasTray()) {
       window.minimize();
+      // GNOME would bring the companion to the front in place of this window, as the one it sees.
+      deps.onGone();
       return;
     }
     window.hide();
