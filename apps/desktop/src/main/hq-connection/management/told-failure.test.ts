@@ -56,6 +56,12 @@ it.each([
     "This computer's keychain has no keyring that orvanta can use. Open or create one, for example with Seahorse or KWalletManager, then try again.",
   ],
   [
+    new Error(
+      "Platform failure: DBus error: Object does not exist at path “/org/freedesktop/secrets/collection/login”",
+    ),
+    "This computer's keyring is ready after your next login. Log out and in again, then try again.",
+  ],
+  [
     new Error("Entry is matched by 2 credentials: [Entry { inner: Wrapper { path: … } }]"),
     "This computer's keychain has an entry of orvanta twice. Delete the older one, then try again.",
   ],

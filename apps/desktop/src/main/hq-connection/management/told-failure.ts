@@ -83,6 +83,11 @@ function chatTransportFailureMessage({ kind, message }: ChatTransportError): str
 export function keychainSentence(error: unknown): string | null {
   if (error instanceof KeychainTimeoutError) return "Your Mac did not answer the keychain request.";
   const message = errorMessage(error);
+  // GNOME makes it at a user's very first login, and finds it from the second on. Only the path tells:
+  // the words around it may be in the user's language, and a longer one is that of an entry.
+  if (/DBus error: .*\/collection\/login\b(?!\/)/.test(message)) {
+    return "This computer's keyring is ready after your next login. Log out and in again, then try again.";
+  }
   if (/DBus error|no secret service/i.test(message)) {
     return "This computer has no keychain that orvanta can reach. Start one, such as GNOME Keyring or KWallet, then try again.";
   }
