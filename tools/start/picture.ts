@@ -9,12 +9,15 @@ async function savePicture(): Promise<void> {
   const application = await connectControl(controlSocket, 0).catch(() => {
     throw new Error("orvanta doesn't run on Chromium here. Start it with `npm start` first.");
   });
-  const [window] = await application.windows();
-  if (!window?.visible || window.minimized) {
-    throw new Error("The window is hidden. `npm start` brings it back.");
+  try {
+    const [window] = await application.windows();
+    if (!window?.visible || window.minimized) {
+      throw new Error("The window is hidden. `npm start` brings it back.");
+    }
+    await writeFile(file, Buffer.from(await application.picture(), "base64"));
+  } finally {
+    application.disconnect();
   }
-  await writeFile(file, Buffer.from(await application.picture(), "base64"));
-  application.disconnect();
   console.log(`Saved a picture of the window as ${file}`);
 }
 
