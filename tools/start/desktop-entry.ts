@@ -30,6 +30,7 @@ export async function writeDesktopEntry({ args, env }: Launch): Promise<() => Pr
     `StartupWMClass=${devAppName(manifest.productName, env)}`,
     `MimeType=x-scheme-handler/${RENDERER_CHANNEL.scheme};`,
     "NoDisplay=true",
+    "SingleMainWindow=true",
   ];
   const file = join(folder, manifest.desktopName);
   const text = `${entry.join("\n")}\n`;
