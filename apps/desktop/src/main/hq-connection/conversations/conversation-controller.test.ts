@@ -222,7 +222,7 @@ describe("conversations that were deleted elsewhere", () => {
   it("are not told by a relay's 404, which only says that the HQ is away", async () => {
     const controller = setUp();
     await controller.list();
-    trouble = { status: 404, type: "text/html", body: "<h1>No such tunnel</h1>" };
+    trouble = { status: 404, type: "text/plain", body: "404 page not found" };
     expect(await controller.find(ref("a"))).toMatchObject({ id: "a", offline: true });
     expect(deleted).toEqual([]);
   });

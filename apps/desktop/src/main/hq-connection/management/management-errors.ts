@@ -3,13 +3,12 @@ import { orElse, orNull, readAs } from "../../../shared/reader.ts";
 import { isRecord, parseJson } from "../../../shared/records.ts";
 import { type GoalRefusal, goalSnapshot } from "../../../shared/work.ts";
 import { GatewayHttpError } from "../../lib/failures.ts";
-import { isWebPage } from "../../lib/page-answer.ts";
 import { withoutSecrets } from "../../lib/without-secrets.ts";
 import { answerText, fromHq } from "./hq-fetch.ts";
 
-/** Only the HQ itself can say so: a relay whose HQ is away answers 404 too, with a web page. */
+/** Only the HQ itself can say so, and it speaks in JSON: a relay whose HQ is away answers 404 too. */
 export const isGone = (error: unknown): boolean =>
-  error instanceof GatewayHttpError && error.status === 404 && !isWebPage(error.body);
+  error instanceof GatewayHttpError && error.status === 404 && isRecord(parseJson(error.body));
 
 /** `secrets` are what the request brought: the HQ may repeat them. */
 export async function gatewayHttpError(
