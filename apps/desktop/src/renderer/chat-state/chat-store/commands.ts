@@ -154,6 +154,8 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
         set(({ comingChat }) => ({ comingChat: comingChat && { ...comingChat, isRefused } }));
       if (isShown()) mark(false);
       const conversation = await makeOnce(key).catch((error) => {
+        // Where the HQ is away, only a list that is read again ends the refusals.
+        inner.handleApiError(error);
         if (isShown()) {
           // It stays on show: the last chat must not get what is typed for it right now.
           mark(true);

@@ -527,6 +527,18 @@ describe("an HQ that can't be reached", () => {
     expect(chat.nextWait()).toBeNull();
   });
 
+  it("makes the chat that was asked for just as it went, once it is back", async () => {
+    const chat = chatHarness({
+      chatCreateConversation: () => Promise.reject(apiError("gateway_offline")),
+    });
+    chat.hq.conversations = [row("c1", { lastSeq: 5 })];
+    await chat.openChat();
+    await expect(chat.get().createConversation("a1")).rejects.toThrow("gateway_offline");
+    chat.bridge.chatCreateConversation = async () => row("new");
+    await chat.advance(1000);
+    expect(chat.get()).toMatchObject({ selectedKey: "new", comingChat: null });
+  });
+
   it("takes no open chat from the user because the kept list doesn't reach it", async () => {
     const chat = chatHarness();
     await chat.openChat();

@@ -3,6 +3,8 @@ import {
   type ConversationSummary,
   EVERY_CONVERSATION,
 } from "../../../shared/conversations.ts";
+import { comingChatKey } from "../coming-chat.ts";
+import type { ConversationKey } from "../conversation-keys.ts";
 import { agentLists } from "./agent-lists.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";
 import { createListing, endOf } from "./listing.ts";
@@ -27,6 +29,8 @@ export function lists(context: ChatContext) {
   let reading: Promise<void> | null = null;
   /** What the later pages have brought may be out of date. */
   let hasMissedNews = true;
+  /** A new chat is asked for again by itself only once: each time an HQ may make another one. */
+  let begunAgain: ConversationKey | null = null;
 
   async function readFirstPage(request: number): Promise<void> {
     const before = listing.revisions();
@@ -61,7 +65,15 @@ export function lists(context: ChatContext) {
       );
       hasMissedNews = !page.gatewayOnline;
       offline.afterFirstPage();
-      if (isBack) void inner.resumeOpenConversations();
+      if (isBack) {
+        void inner.resumeOpenConversations();
+        const state = get();
+        const coming = comingChatKey(state);
+        if (coming && coming !== begunAgain) {
+          begunAgain = coming;
+          state.makeConversation(coming).catch(() => {});
+        }
+      }
       if (page.gatewayOnline) inner.findOpenOnes();
       agents.readFollowed();
     } catch (error) {

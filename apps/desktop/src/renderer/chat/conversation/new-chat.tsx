@@ -2,7 +2,9 @@ import type { ReactNode } from "react";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { late } from "../../lib/late.tsx";
+import { Button } from "../../ui/button.tsx";
 import { CHAT_COLUMN_CLASS } from "../../ui/chat-column.ts";
+import { Notice } from "../../ui/notice.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { MessagesOnTheirWay } from "../late-parts.ts";
 import { type SelectedChat, useAgentName } from "../selected-chat.ts";
@@ -10,20 +12,28 @@ import { type SelectedChat, useAgentName } from "../selected-chat.ts";
 /** The HQ is still making it, or has refused to; its strip has its room already. */
 export function ComingChat({ chatKey }: { chatKey: ConversationKey }) {
   const isRefused = useChatStore((state) => state.comingChat?.isRefused);
+  const { makeConversation } = useChatStore.getState();
   return (
     <>
       <div className="h-10 shrink-0 border-line border-b" />
       <UnopenedChat chatKey={chatKey}>
-        <p className="m-auto flex animate-appear-late items-center gap-2.5 p-8 text-ink-muted">
-          {isRefused ? (
-            "This chat has not started yet."
-          ) : (
-            <>
-              <Spinner />
-              Starting a new chat…
-            </>
-          )}
-        </p>
+        {isRefused ? (
+          <Notice
+            className="m-auto w-full max-w-sm"
+            action={
+              <Button size="small" onClick={() => makeConversation(chatKey).catch(() => {})}>
+                Try again
+              </Button>
+            }
+          >
+            This chat has not started yet.
+          </Notice>
+        ) : (
+          <p className="m-auto flex animate-appear-late items-center gap-2.5 p-8 text-ink-muted">
+            <Spinner />
+            Starting a new chat…
+          </p>
+        )}
       </UnopenedChat>
     </>
   );
