@@ -6,7 +6,10 @@ import type { AddressInfo } from "node:net";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { newHome, startApp } from "./support/app.ts";
+import { button } from "./support/controls.ts";
 import { runningHqs } from "./support/hq-processes.ts";
+import { connect, relayEnv, startRemoteHq } from "./support/remote-hq.ts";
+import { openSettings } from "./support/settings.ts";
 
 /** Nothing names a folder, as on a user's computer. */
 const env = { KM_DATA_DIR: "" };
@@ -41,6 +44,17 @@ async function oldHq() {
   return { port: (server.address() as AddressInfo).port, quit };
 }
 
+async function homeOfRunningHq() {
+  const { port, quit } = await oldHq();
+  const home = await homeWith((folder) => ({
+    ".zelk/gateway/agents.json": agentsIn(join(folder, ".zelk/workspaces/greta")),
+    ".zelk/desktop/settings.json": settings,
+    ".zelk/desktop/gateway-state.json": { port },
+    ".zelk/workspaces/greta/notes.md": "Buy milk",
+  }));
+  return { home, quit };
+}
+
 test("the data of the very first versions is all there after the launch", async () => {
   const home = await homeWith((folder) => ({
     ".local/share/zelk-gateway/agents.json": agentsIn(join(folder, "zelk-workspaces/greta")),
@@ -67,13 +81,7 @@ test("the data of the very first versions is all there after the launch", async 
 });
 
 test("nothing moves from under an older HQ, and once it is gone one click is enough", async () => {
-  const { port, quit } = await oldHq();
-  const home = await homeWith((folder) => ({
-    ".zelk/gateway/agents.json": agentsIn(join(folder, ".zelk/workspaces/greta")),
-    ".zelk/desktop/settings.json": settings,
-    ".zelk/desktop/gateway-state.json": { port },
-    ".zelk/workspaces/greta/notes.md": "Buy milk",
-  }));
+  const { home, quit } = await homeOfRunningHq();
   const list = (pattern: string) => globSync(pattern, { cwd: home.folder }).toSorted();
   const before = list(".zelk/**");
   const { page, api, control } = await startApp({ home, env });
@@ -95,4 +103,21 @@ test("nothing moves from under an older HQ, and once it is gone one click is eno
   expect(list(".zelk/*")).toEqual([".zelk/MOVED-TO-ORVANTA.txt"]);
   const saved = readFileSync(join(home.folder, ".orvanta/desktop/settings.json"), "utf8");
   expect(JSON.parse(saved)).toMatchObject({ ...settings, accountEmail: "ada@example.test" });
+});
+
+test("while an older HQ is in the way one elsewhere can be used, and this computer's after it", async () => {
+  const ada = await startRemoteHq("Ada");
+  const { home, quit } = await homeOfRunningHq();
+  const { page } = await startApp({ home, env: { ...relayEnv, ...env } });
+  const agent = (name: string) =>
+    page.getByRole("navigation", { name: "Main" }).getByText(name).first().waitFor();
+  await button(page, "Edit HQ connection").click();
+  await button(page, /^Connect existing HQ/).click();
+  await connect(page, ada.fields);
+  await agent("Ada");
+
+  await quit();
+  await openSettings(page, "General");
+  await button(page, "Use this computer").click();
+  await agent("Greta");
 });

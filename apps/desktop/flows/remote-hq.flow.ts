@@ -8,7 +8,14 @@ import { AFTER_SETUP, type RunningApp, startApp } from "./support/app.ts";
 import { conversation, endOfReply, send } from "./support/chat.ts";
 import { button, card } from "./support/controls.ts";
 import { playTrialIn } from "./support/hq-trial.ts";
-import { credential, relayEnv as env, startRemoteHq, startTestRelay } from "./support/remote-hq.ts";
+import {
+  connect,
+  credential,
+  relayEnv as env,
+  fill,
+  startRemoteHq,
+  startTestRelay,
+} from "./support/remote-hq.ts";
 import { openSettings } from "./support/settings.ts";
 
 const repository = join(import.meta.dirname, "../../..");
@@ -16,23 +23,10 @@ const repository = join(import.meta.dirname, "../../..");
 const press = (page: Page, name: string) =>
   page.getByRole("button", { name: new RegExp(`^${name}`) }).click();
 
-async function fill(page: Page, fields: Record<string, string>): Promise<void> {
-  for (const [label, text] of Object.entries(fields)) {
-    await page.getByLabel(label, { exact: true }).fill(text);
-  }
-}
-
 async function openWizard(page: Page, choice: string): Promise<void> {
   await openSettings(page, "General");
   await press(page, "Change HQ");
   await press(page, choice);
-}
-
-async function connect(page: Page, fields: Record<string, string>): Promise<void> {
-  await fill(page, fields);
-  await press(page, "Test connection");
-  await page.getByText("Connection looks good").waitFor();
-  await press(page, "Use this HQ");
 }
 
 const connectedTo = (page: Page, name: string) =>

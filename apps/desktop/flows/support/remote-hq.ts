@@ -1,11 +1,13 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { Page } from "playwright-core";
 import { startRelay } from "../../../../tools/cloud/src/relay/relay.ts";
 import { startHq } from "../../../hq/src/hq.ts";
 import { readLaunchOptions } from "../../../hq/src/process/launch-options.ts";
 import { createTrials } from "../../../hq/src/trials/trial-file.ts";
 import { GatewayManagementClient } from "../../src/main/hq-connection/management/gateway-management-client.ts";
+import { button } from "./controls.ts";
 import { playTrialIn } from "./hq-trial.ts";
 import { whenDone } from "./ownership.ts";
 
@@ -47,4 +49,18 @@ export async function startRemoteHq(agent: string) {
     "Relay credential": credential,
   };
   return { fields, relay, dataDir };
+}
+
+export async function fill(page: Page, fields: Record<string, string>): Promise<void> {
+  for (const [label, text] of Object.entries(fields)) {
+    await page.getByLabel(label, { exact: true }).fill(text);
+  }
+}
+
+/** In the form for an existing HQ. */
+export async function connect(page: Page, fields: Record<string, string>): Promise<void> {
+  await fill(page, fields);
+  await button(page, "Test connection").click();
+  await page.getByText("Connection looks good").waitFor();
+  await button(page, "Use this HQ").click();
 }

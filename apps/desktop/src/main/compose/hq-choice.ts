@@ -26,7 +26,7 @@ export function createHqChoiceServices(
   deps: Pick<Services, "home" | "localHq" | "connection" | "watch" | "account" | "setup">,
 ) {
   const { localHq } = deps;
-  const { folder, settings, remoteHqs } = deps.home;
+  const { folder, settings, remoteHqs, olderData } = deps.home;
   const { activeHq } = deps.connection;
   const choice = createHqChoice({
     activeHq,
@@ -49,6 +49,7 @@ export function createHqChoiceServices(
     const before = servingHq(folder.dir);
     try {
       return await choose(async () => {
+        if (olderData.blocked !== null) await olderData.retryBlockedMove();
         await localHq.hq.start();
         return localHqProfile();
       });

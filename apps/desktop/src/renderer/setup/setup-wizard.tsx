@@ -2,7 +2,6 @@ import { useCallback, useEffect, useEffectEvent, useRef, useState } from "react"
 import { useStore } from "zustand";
 import type { GatewayConnectionStatus } from "../../shared/hq.ts";
 import { useAccountAuth } from "../account/use-account-auth.ts";
-import { api } from "../lib/api.ts";
 import { Waiting } from "../ui/screen.tsx";
 import { AccountStep } from "./account-step.tsx";
 import { ConnectionScreen } from "./connection-screen.tsx";
@@ -41,12 +40,8 @@ export function SetupWizard({ onComplete }: { onComplete: (path?: string) => voi
     [wizard, step, generation],
   );
 
-  /** An HQ elsewhere has been set up already; the one of this computer still has to be. */
-  const connected = async ({ profile }: GatewayConnectionStatus) => {
-    if (profile.mode === "local") return setChoosing(false);
-    await api.setupCompleteLater().catch(() => {});
-    onComplete();
-  };
+  const connected = ({ profile }: GatewayConnectionStatus) =>
+    profile.mode === "local" ? setChoosing(false) : onComplete();
 
   if (isChoosing) {
     return <ConnectionScreen onConnected={connected} onCancel={() => setChoosing(false)} />;
