@@ -21,7 +21,7 @@ function keptHqs() {
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const held = new Map<string, RemoteGatewaySecrets>();
   const keychain = {
-    getRemoteGatewaySecrets: async (keysId: string) => held.get(keysId),
+    getRemoteGatewaySecrets: vi.fn(async (keysId: string) => held.get(keysId)),
     setRemoteGatewaySecrets: vi.fn(async (keysId: string, secrets: RemoteGatewaySecrets) => {
       held.set(keysId, secrets);
     }),
@@ -162,6 +162,12 @@ test("an HQ that was left is found again, with its own tokens", async () => {
   const addresses = found.map(({ managementBaseUrl }) => managementBaseUrl);
   expect(addresses).toEqual(["https://ada.example", "https://bo.example"]);
   expect(await Promise.all(found.map(secrets))).toEqual([hqAt("ada").secrets, hqAt("bo").secrets]);
+});
+
+test("no keychain is asked for the tokens of other HQs before there are any", async () => {
+  const { secrets, keychain } = keptHqs();
+  expect(await secrets(thisComputer)).toBeUndefined();
+  expect(keychain.getRemoteGatewaySecrets).not.toHaveBeenCalled();
 });
 
 test.each([

@@ -40,8 +40,9 @@ export function createRemoteHqs(deps: {
   async function secrets(
     profile: GatewayConnectionProfile,
   ): Promise<RemoteGatewaySecrets | undefined> {
-    const { keysId = "" } = profile.mode === "local" ? ((await list())[0] ?? {}) : profile;
-    return keychain.getRemoteGatewaySecrets(keysId);
+    const hq = profile.mode === "local" ? (await list())[0] : profile;
+    // A locked KeePassXC asks for its password even to look for what isn't there.
+    return hq && keychain.getRemoteGatewaySecrets(hq.keysId ?? "");
   }
 
   /** Answers with the profile under which its tokens are found. */
