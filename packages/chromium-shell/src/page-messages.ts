@@ -3,6 +3,7 @@ import type { WebPreferences } from "electron";
 import { createBatch } from "./batch.ts";
 import type { Session } from "./chromium/connection.ts";
 import type { FromPage, ToPage } from "./page/messages.ts";
+import { createPieces, type Pieces } from "./page/pieces.ts";
 import { pageSource, preloadSource } from "./page/source.ts";
 
 const PRELOAD_WORLD = "preload";
@@ -33,29 +34,34 @@ export async function openPageMessages(
     },
   };
 
-  let document: { context: number; send: Send } | undefined;
+  let document: { context: number; pieces: Pieces; send: Send } | undefined;
   const openDocument = (context: number) => {
+    const pieces = createPieces();
     const deliver = (messages: ToPage[]) => {
-      page
-        .send("Runtime.evaluate", {
-          expression: `${RECEIVER}(${JSON.stringify(messages)})`,
-          contextId: context,
-          silent: true,
-        })
-        .catch(() => {});
+      for (const piece of pieces.cut(messages)) {
+        page
+          .send("Runtime.evaluate", {
+            expression: `${RECEIVER}(${JSON.stringify(piece)})`,
+            contextId: context,
+            silent: true,
+          })
+          .catch(() => {});
+      }
     };
     const batch = createBatch(deliver, BATCH_MS);
     const send: Send = (message) => {
       if (document?.send === send) batch(message, message.type !== "event");
     };
-    return { context, send };
+    return { context, pieces, send };
   };
 
   page.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
     if (name !== binding) return;
-    const message: FromPage = JSON.parse(payload);
-    if (message.type === "ready") document = openDocument(executionContextId);
-    if (document?.context === executionContextId) receive(message, document.send);
+    if (payload === "ready") document = openDocument(executionContextId);
+    else if (document?.context === executionContextId) {
+      const message = document.pieces.join(payload) as FromPage | undefined;
+      if (message) receive(message, document.send);
+    }
   });
 
   await Promise.all([

@@ -229,6 +229,16 @@ describe("the bridge between page and main process", () => {
     });
   });
 
+  it("carries a long text whole, wherever it is cut", async () => {
+    const isWhole = await page.evaluate(async () => {
+      const half = "🎉".repeat(100_000);
+      const text = `${half}-${half}`;
+      const [back]: [string] = await api.invoke("echo", text);
+      return back === text;
+    });
+    expect(isWhole).toBe(true);
+  });
+
   it("words failures as Electron does", async () => {
     const failures = await page.evaluate(async () => {
       const fail = (call: () => Promise<unknown>) =>

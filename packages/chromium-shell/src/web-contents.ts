@@ -220,8 +220,6 @@ export class WebContents extends EventEmitter implements Members {
   #receive(message: FromPage, answer: Send) {
     const event = { sender: this, senderFrame: this.mainFrame };
     switch (message.type) {
-      case "ready":
-        return;
       case "open":
         this.#windowOpenHandler?.({ url: fromChromiumUrl(message.url) } as HandlerDetails);
         return;

@@ -1,6 +1,5 @@
 /** What a page's preload script tells the main process. `args` and `value` are wire texts. */
 export type FromPage =
-  | { type: "ready" }
   | { type: "send"; channel: string; args: string }
   | { type: "invoke"; id: number; channel: string; args: string }
   /** The page asks for a new window. */

@@ -1,6 +1,7 @@
 import type { BridgeEnd, createBridgeEnd } from "./context-bridge.ts";
 import type { watchLinks } from "./links.ts";
 import type { FromPage, ToPage } from "./messages.ts";
+import type { createPieces } from "./pieces.ts";
 import type { createWire } from "./wire.ts";
 
 export interface PreloadSettings {
@@ -34,6 +35,7 @@ type Script = (
  */
 export function runPreload(
   parts: {
+    createPieces: typeof createPieces;
     createWire: typeof createWire;
     createBridgeEnd: typeof createBridgeEnd;
     watchLinks: typeof watchLinks;
@@ -44,7 +46,10 @@ export function runPreload(
   const world = globalThis as unknown as Record<string, unknown>;
   const post = world[settings.binding] as (text: string) => void;
   delete world[settings.binding];
-  const tell = (message: FromPage) => post(JSON.stringify(message));
+  const pieces = parts.createPieces();
+  const tell = (message: FromPage) => {
+    for (const piece of pieces.cut(message)) post(piece);
+  };
 
   const wire = parts.createWire();
   const listeners = new Map<string, Listener[]>();
@@ -96,7 +101,8 @@ export function runPreload(
     if (message.type === "answer") call?.resolve(wire.decode(message.value));
     else call?.reject(new Error(message.message));
   };
-  world[settings.receiver] = (messages: ToPage[]) => messages.forEach(receive);
+  world[settings.receiver] = (piece: string) =>
+    (pieces.join(piece) as ToPage[] | undefined)?.forEach(receive);
 
   let bridge: BridgeEnd | undefined;
   const openBridge = () => {
@@ -118,7 +124,7 @@ export function runPreload(
     throw new Error(`module not found: ${id}`);
   };
 
-  tell({ type: "ready" });
+  post("ready");
   try {
     const module = { exports: {} };
     script(

@@ -4,6 +4,7 @@ import { dropBrowserHabits, keysWithoutRole } from "./browser-habits.ts";
 import { createBridgeEnd, openPageEnd } from "./context-bridge.ts";
 import { followDragRegions } from "./drag-region.ts";
 import { replaceWindowOpen, watchLinks } from "./links.ts";
+import { createPieces } from "./pieces.ts";
 import { type PreloadSettings, runPreload } from "./preload.ts";
 import { createWire } from "./wire.ts";
 
@@ -12,7 +13,12 @@ export function preloadSource(settings: PreloadSettings, path: string | undefine
   const script = path === undefined ? "" : readFileSync(path, "utf8");
   return inMainFrame(`
     (${runPreload})(
-      { createWire: ${createWire}, createBridgeEnd: ${createBridgeEnd}, watchLinks: ${watchLinks} },
+      {
+        createPieces: ${createPieces},
+        createWire: ${createWire},
+        createBridgeEnd: ${createBridgeEnd},
+        watchLinks: ${watchLinks},
+      },
       ${JSON.stringify(settings)},
       function (require, process, module, exports) { ${script}\n },
     );
