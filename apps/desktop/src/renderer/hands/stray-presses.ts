@@ -56,7 +56,7 @@ function ignoreStrayKeys(page: Window): void {
     // Ctrl and its like are pressed anew with it, and after an input method's Return comes the page's own.
     if (/^(Control|Shift|Alt|Meta)$/.test(key) || isComposing(press)) return;
     const isPress = key === "Enter" || (key === " " && !closest(press, TAKES_ALL));
-    // Ctrl+Return only asks, and Return may answer that at once.
+    // Ctrl+Return may only ask, and Return may answer that at once.
     const keys = [isPress ? "press" : code, ctrlKey, metaKey, altKey, shiftKey].join();
     if (keys === last?.keys && timeStamp - last.press.timeStamp < BOUNCE_MS) bounces.add(press);
     const isInSameText = target === last?.press.target && closest(press, LINES) !== null;
