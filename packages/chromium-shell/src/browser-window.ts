@@ -117,7 +117,9 @@ export class BrowserWindow extends EventEmitter implements Members {
   }
 
   minimize() {
-    this.#command(({ window }) => window.minimize());
+    this.#command(({ window, setBounds }) =>
+      window.minimize(() => setBounds({ windowState: "minimized" })),
+    );
     this.#setMinimized(true);
   }
 

@@ -18,7 +18,8 @@ export interface DesktopWindow {
   show(options?: { inactive: boolean }): void;
   /** Gives it the keyboard where no window manager does. */
   focus(): void;
-  minimize(): void;
+  /** Chromium does it in order with whatever else it does to the window, but refuses in full screen. */
+  minimize(byChromium: () => Promise<unknown>): void;
   /** Shows this title, whatever the page calls itself. */
   keepTitle(title: string): void;
   removeFrame(): void;
@@ -149,8 +150,8 @@ export function openDesktopWindow(
       // Chromium asks for it too, but over another connection: the window may not be shown by then.
       if (!managed) x.send(request.setInputFocus, REVERT_TO_PARENT, window, NOW);
     },
-    minimize() {
-      if (managed) tellManager(atoms.WM_CHANGE_STATE, ICONIC);
+    minimize(byChromium) {
+      if (managed) byChromium().catch(() => tellManager(atoms.WM_CHANGE_STATE, ICONIC));
       else hide(true);
     },
     keepTitle(text) {
