@@ -132,13 +132,15 @@ describe("windows", () => {
       fixture.inMain(() => (globalThis as unknown as { closes: string[] }).closes);
     await fixture.control.closeWindow();
     expect(await closes()).toEqual(["asked"]);
+    // As at the desktop, the browser asks first, but only for a page that counts as touched.
+    const touched = () => evaluate("navigator.userActivation.hasBeenActive");
+    await eventually(async () => expect(await touched()).toBe(true));
+    await evaluate("window.close()");
+    await eventually(async () => expect(await closes()).toEqual(["asked", "asked"]));
     // A reload leaves the document too, but closes nothing.
     await evaluate("location.reload()");
     await eventually(async () => expect(await evaluate("typeof api")).toBe("object"));
-    expect(await closes()).toEqual(["asked"]);
-    // As at the desktop, the browser asks first.
-    await evaluate("window.close()");
-    await eventually(async () => expect(await closes()).toEqual(["asked", "asked"]));
+    expect(await closes()).toEqual(["asked", "asked"]);
     expect(await mainWindow()).toBeDefined();
   });
 
