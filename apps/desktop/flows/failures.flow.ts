@@ -29,8 +29,8 @@ test.each(Object.entries(ABSENCES))(
     await endOfReply(app);
     await sidebar(app).getByTitle("Plans", { exact: true }).waitFor();
 
-    leave(home.data);
     await chooseForChat(app, "Plans", "Delete…");
+    leave(home.data);
     await button(page, "Delete").click();
     const refusal = sidebar(app).getByRole("alert");
     await refusal.getByText(/^Could not delete the chat\. HQ offline/).waitFor();
