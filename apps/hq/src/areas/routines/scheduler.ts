@@ -130,8 +130,9 @@ export function createScheduler(core: HqCore, routines: Records<Routine>, limits
       const begun = lastRun?.startedAt && lastRun.scheduledFor;
       const next = plannedAnew(schedule, new Date(nextRunAt), now(), begun).toISOString();
       if (next === nextRunAt && !isFromAhead) continue;
+      const wasAhead = isFromAhead || next < nextRunAt;
       const right = { lastRun: wasMissed ? null : lastRun, missedCount: 0 };
-      put({ ...routine, nextRunAt: next, ...(isFromAhead && right) });
+      put({ ...routine, nextRunAt: next, ...(wasAhead && right) });
     }
   }
   // What fell due while the HQ was off stays due, whatever the clock.
