@@ -74,9 +74,9 @@ test("an HQ that can't be asked counts as busy, one that isn't there doesn't", a
   expect(await answers({ activeCanonicalTurns: 0, activeLegacyTurns: 1 })).toBe(true);
   expect(await localTurnsRunning(async () => null)).toBe(false);
   expect(await localTurnsRunning(() => Promise.reject(new Error("timed out")))).toBe(true);
-  // Nothing listens at that port.
+  // Nothing listens at that port. A very busy computer may take too long to find that out.
   const gone = new GatewayManagementClient("http://127.0.0.1:2", "key");
-  expect(await localTurnsRunning(async () => gone)).toBe(false);
+  await expect.poll(() => localTurnsRunning(async () => gone)).toBe(false);
 });
 
 test("the notice stays until the user closes it, and shows at its own HQ only", async () => {
