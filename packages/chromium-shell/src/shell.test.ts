@@ -132,15 +132,14 @@ describe("windows", () => {
       fixture.inMain(() => (globalThis as unknown as { closes: string[] }).closes);
     await fixture.control.closeWindow();
     expect(await closes()).toEqual(["asked"]);
-    // As at the desktop, the browser asks first, but only for a page that counts as touched.
-    const touched = () => evaluate("navigator.userActivation.hasBeenActive");
-    await eventually(async () => expect(await touched()).toBe(true));
+    // A reload leaves the document too, but closes nothing.
+    await evaluate("left = true; location.reload()");
+    const isNewAndTouched = "!('left' in window) && navigator.userActivation.hasBeenActive";
+    await eventually(async () => expect(await evaluate(isNewAndTouched)).toBe(true));
+    expect(await closes()).toEqual(["asked"]);
+    // As at the desktop, the browser asks first, but only for a page that was touched and stays.
     await evaluate("window.close()");
     await eventually(async () => expect(await closes()).toEqual(["asked", "asked"]));
-    // A reload leaves the document too, but closes nothing.
-    await evaluate("location.reload()");
-    await eventually(async () => expect(await evaluate("typeof api")).toBe("object"));
-    expect(await closes()).toEqual(["asked", "asked"]);
     expect(await mainWindow()).toBeDefined();
   });
 
