@@ -40,6 +40,8 @@ test("without a status area the closed window is minimised, and the menu and a k
   await expect.poll(window).toMatchObject({ visible: true });
 
   home.removeStatusArea();
+  // Once its first screen is there, the page has said that it wants none.
+  await page.getByRole("heading").waitFor();
   await api.companionSetVisible(true);
   await expect.poll(control.windows).toHaveLength(2);
   await control.closeWindow();
