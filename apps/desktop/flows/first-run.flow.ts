@@ -55,7 +55,9 @@ test("from an empty home to the first answer; the next start asks nothing", asyn
   const renamed = { ...settings, hqId: randomUUID() };
   const second = await startApp({ home, settings: renamed, env: cloud.applicationEnv });
   await second.page.getByRole("navigation", { name: "Main" }).waitFor();
-  expect(await second.api.controlPlaneStatus()).toMatchObject({ signedIn: true, enrolled: true });
+  // The page doesn't wait for the account.
+  const account = () => second.api.controlPlaneStatus();
+  await expect.poll(account).toMatchObject({ signedIn: true, enrolled: true });
   // Whom the service sends to sign in again, but who is signed in, is back at once.
   await second.page.evaluate("location.hash = '/account'");
   await second.page.waitForURL(/#\/chat/);
