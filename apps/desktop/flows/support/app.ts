@@ -144,7 +144,9 @@ const mainPageAddress = (control: Control): Promise<URL> =>
 export function describeIfTestFails(app: RunningApp): void {
   onTestFinished(async ({ task }) => {
     // Vitest shows no console of a test that passes at its next try.
-    if (task.result?.state === "fail") process.stderr.write(`\n${await describe(app)}\n`);
+    if (task.result?.state !== "fail") return;
+    const errors = task.result.errors?.map(({ stack }) => stack).join("\n");
+    process.stderr.write(`\n${errors}\n\n${await describe(app)}\n`);
   });
 }
 
