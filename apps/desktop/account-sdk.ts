@@ -9,9 +9,7 @@ const read = (part: string) => readFileSync(join(folder, part), "utf8");
 
 /**
  * The account SDK in its form for applications, a fifth as large: what few accounts need, such as
- * wallets, it loads from beside the page when somebody does. All that it names as a dependency for them
- * is built into these files, so package-lock.json has an empty package for the largest. (Overrides in
- * package.json would say so too, but the npm of Debian and Ubuntu, 9.2, fails on them.)
+ * wallets, it loads from beside the page when somebody does.
  */
 export const accountSdkInParts: Plugin = {
   name: "account-sdk-in-parts",
