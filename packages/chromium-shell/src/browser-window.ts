@@ -1,4 +1,5 @@
 import { EventEmitter } from "node:events";
+import { setTimeout as sleep } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import type {
   BrowserWindowConstructorOptions,
@@ -14,6 +15,7 @@ import { updateDisplays } from "./screen.ts";
 import { WebContents } from "./web-contents.ts";
 import type { WindowChange } from "./x11/desktop-window.ts";
 
+const CHROMIUM_HEARS_MS = 100;
 let lastId = 0;
 
 type Members = Pick<
@@ -200,6 +202,8 @@ export class BrowserWindow extends EventEmitter implements Members {
         if (this.#visible) this.#setMinimized(change === "minimize");
         return;
       case "bounds": {
+        // Chromium hears of it on a connection of its own, and may still be busy with what came before.
+        await sleep(CHROMIUM_HEARS_MS);
         const bounds = await page.getBounds().catch(() => undefined);
         if (bounds && !this.isDestroyed()) this.#updateBounds(toRectangle(bounds));
       }
