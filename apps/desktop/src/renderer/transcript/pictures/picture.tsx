@@ -26,6 +26,7 @@ export function Picture({ src, alt, className, onError, frame = asItIs }: Pictur
   const [wanted, setWanted] = useState<string>();
   const isRead = read?.src === src;
   const readSize = ({ naturalWidth: width, naturalHeight: height }: HTMLImageElement) => {
+    if (isRead) return;
     const pixels = width * height;
     const isHuge = pixels > MOST_PIXELS || (pixels > MOST_MOVING_PIXELS && mayMove(src));
     setRead({ src, size: [width, height], isHuge });
@@ -39,7 +40,7 @@ export function Picture({ src, alt, className, onError, frame = asItIs }: Pictur
   return frame(
     <img
       // A known one is there at once, and moves nothing.
-      ref={(image) => void (image?.complete && !isRead && readSize(image))}
+      ref={(image) => void (image?.complete && readSize(image))}
       src={src}
       alt={alt}
       decoding="async"
@@ -67,9 +68,11 @@ type Size = readonly [width: number, height: number];
 
 /** By the marks of the three formats that can. Of a picture that lies elsewhere nothing is known. */
 function mayMove(src: string): boolean {
-  if (!src.startsWith("data:")) return false;
+  const data = src.slice(src.indexOf(",") + 1);
+  // A JPEG can't, and reading one through holds up the page.
+  if (!src.startsWith("data:") || data.startsWith("/9j/")) return false;
   try {
-    return /^GIF|acTL|ANIM/.test(atob(src.slice(src.indexOf(",") + 1)));
+    return /^GIF|acTL|ANIM/.test(atob(data));
   } catch {
     return true;
   }
