@@ -116,8 +116,11 @@ test("while an older HQ is in the way one elsewhere can be used, and this comput
   await connect(page, ada.fields);
   await agent("Ada");
 
-  await quit();
   await openSettings(page, "General");
+  // Beside a new HQ the older data would never move.
+  await button(page, "Reset HQ…").click();
+  await page.getByText(/^An older orvanta HQ is still running/).waitFor();
+  await quit();
   await button(page, "Use this computer").click();
   await agent("Greta");
 });

@@ -29,7 +29,7 @@ export function createOwnHqServices(deps: Running & Pick<Services, "quit">) {
   const { localHq, account } = deps;
   const { flow } = deps.quit;
   const { otherHqs } = deps.hqChoice;
-  const { folder } = deps.home;
+  const { folder, olderData } = deps.home;
 
   const startWithOtherHq = () => {
     // When the user has quit meanwhile, the other HQ comes with the next start.
@@ -120,8 +120,10 @@ export function createOwnHqServices(deps: Running & Pick<Services, "quit">) {
       if (await agreesToLosses()) await startOver({});
     },
     // Several buttons lead here, and the question takes a moment to come.
-    resetHq: singleFlight(() =>
-      resetHq({
+    resetHq: singleFlight(async () => {
+      // Beside a new HQ older data would never move, and its agents would be out of reach.
+      if (olderData.blocked !== null) await olderData.retryBlockedMove();
+      return resetHq({
         ...localHq,
         folder,
         getAccountToken: account.getToken,
@@ -131,8 +133,8 @@ export function createOwnHqServices(deps: Running & Pick<Services, "quit">) {
           return deps.mainWindow.ask({ ...question, detail });
         },
         switchToNewHq: (giveUpOldHq) => startOver({ reset: folder }, giveUpOldHq),
-      }),
-    ),
+      });
+    }),
   };
 }
 

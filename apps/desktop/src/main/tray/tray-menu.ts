@@ -23,7 +23,7 @@ export const trayStatus = (
   { startBlocked, isElsewhere }: { startBlocked: boolean; isElsewhere: boolean },
 ): TrayState["status"] => {
   if (isElsewhere && poller === "unhealthy") return "away";
-  if (startBlocked || poller === "unhealthy") return "stopped";
+  if ((startBlocked && !isElsewhere) || poller === "unhealthy") return "stopped";
   return poller === "healthy" ? "running" : "starting";
 };
 

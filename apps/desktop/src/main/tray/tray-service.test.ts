@@ -52,7 +52,7 @@ test("the menu names the HQ, its state and who is there", async () => {
   tray.setPollerStatus("unhealthy");
   expect(menu()[1]).toBe("Not running · Open orvanta Desktop to restart it");
 
-  const remote = trayWith({ elsewhere: true });
+  const remote = trayWith({ elsewhere: true, blocked: true });
   remote.tray.setPollerStatus("healthy");
   await settle();
   expect(remote.menu()[1]).toBe("Running · 1 agent");
