@@ -7,17 +7,20 @@ import { CHAT_COLUMN_CLASS } from "../../ui/chat-column.ts";
 import { Notice } from "../../ui/notice.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { MessagesOnTheirWay } from "../late-parts.ts";
+import { useOutgoing } from "../outbox/outbox.ts";
 import { type SelectedChat, useAgentName } from "../selected-chat.ts";
 
 /** The HQ is still making it, or has refused to; its strip has its room already. */
 export function ComingChat({ chatKey }: { chatKey: ConversationKey }) {
   const isRefused = useChatStore((state) => state.comingChat?.isRefused);
+  // A message that waits for it has it tried again, as soon as the HQ is there.
+  const isTried = useOutgoing(chatKey).some(({ returned }) => returned === undefined);
   const { makeConversation } = useChatStore.getState();
   return (
     <>
       <div className="h-10 shrink-0 border-line border-b" />
       <UnopenedChat chatKey={chatKey}>
-        {isRefused ? (
+        {isRefused && !isTried ? (
           <Notice
             className="m-auto w-full max-w-sm"
             action={

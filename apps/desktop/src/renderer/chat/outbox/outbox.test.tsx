@@ -459,6 +459,15 @@ test("a chat that the HQ refuses to make stays with its first message, and start
   expect(new Set(requests).size).toBe(1);
 });
 
+test("while a message has a refused chat tried again, the chat counts as starting", async () => {
+  await openChat({ chatCreateConversation: () => Promise.reject(lost) });
+  await begin();
+  screen.getByText("This chat has not started yet.");
+  await say("Plan my trip");
+  await after(20);
+  screen.getByText("Starting a new chat…");
+});
+
 test("half a message waits for the agent's next chat, though its own went while the page was closed", async () => {
   const chat = await openChat();
   await show(dates);
