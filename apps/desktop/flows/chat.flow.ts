@@ -42,11 +42,13 @@ test("a message stands before the HQ answers, its reply streams in, and a reload
   expect(await read(app)).toEqual(before);
 });
 
-test("the first message of a chat that is still being made stays where it appears", async () => {
+test("what a chat opens with, and the first message of one still being made, stay where they appear", async () => {
   const app = await openChat();
   const { page } = app;
-  await send(app, "Plans");
-  await endOfReply(app);
+  for (const text of ["Plans", "Today?", "Thanks", "Who?", "Where?", "Bye"]) {
+    await send(app, text);
+    await endOfReply(app);
+  }
   playTrial(app.home.data, { http: [{ route: "POST /conversations", delayMs: 500 }] });
   await newChat(app);
   await page.getByText("Starting a new chat…").waitFor({ state: "attached" });
@@ -64,6 +66,11 @@ test("the first message of a chat that is still being made stays where it appear
   await messageBox(app).fill("Dates");
   await messageBox(app).press("Enter");
   expect(await places).toBe(1);
+
+  await page.getByRole("tab", { name: "Plans" }).click();
+  await conversation(app).getByText("Bye", { exact: true }).waitFor();
+  const glides = (box: Element) => box.getAnimations({ subtree: true }).length;
+  expect(await conversation(app).evaluate(glides)).toBe(0);
 });
 
 test("a second message steers the reply, waits for its end, or the user is asked", async () => {

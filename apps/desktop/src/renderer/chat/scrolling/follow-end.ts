@@ -26,6 +26,8 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
   const glide = prefersReducedMotion() ? undefined : createGlide(content);
   let isFollowing = true;
   let seen = placeIn(box);
+  /** Nobody has seen it yet, so nothing can glide. */
+  let isNew = true;
   /** What has just come below. A hand that goes to the end reaches only where that was. */
   let late = 0;
 
@@ -47,7 +49,7 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
   function showNews(): void {
     const { top } = seen;
     keepPlace();
-    if (keepsEnd() && seen.top > top) glide?.slide(seen.top - top, box.clientHeight);
+    if (!isNew && keepsEnd() && seen.top > top) glide?.slide(seen.top - top, box.clientHeight);
   }
 
   /** What glides stays where it is seen now. */
@@ -95,6 +97,7 @@ export function followEnd(box: HTMLElement, content: HTMLElement): EndFollower {
   box.addEventListener("scrollend", onScrollEnd, { signal });
   box.addEventListener("click", onClick, { signal });
   const sizes = new ResizeObserver(() => {
+    isNew = false;
     // What was open below may have been closed.
     isFollowing ||= placeIn(box).left < ROUNDED_PX;
     keepPlace();
