@@ -5,7 +5,7 @@ import type { SignInResult } from "../../shared/models.ts";
 import { onLateChange } from "../asking/late-changes.ts";
 import { resetHqStores } from "../lib/hq-store.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
-import { answerLost, type FakeBridge, installFakeBridge } from "../testing/fake-bridge.ts";
+import { answerLost, type FakeBridge, failure, installFakeBridge } from "../testing/fake-bridge.ts";
 import { ProviderConnectPanel } from "./provider-connect-panel.tsx";
 
 let bridge: FakeBridge;
@@ -103,6 +103,20 @@ test("of a key that is saved at the second try nobody is told that it was refuse
   unmount();
   expect(useUndoToastStore.getState().toast).toBeNull();
 });
+
+test.each([true, false])(
+  "of a key (new: %s) an HQ's absence is said until it is back",
+  async (isNew) => {
+    open("google", "work", isNew);
+    const away = () => Promise.reject(failure("HQ is not reachable.", "hqUnreachable"));
+    const { emit } = installFakeBridge({ credentialsList: away, credentialsSet: away });
+    fireEvent.change(screen.getByLabelText("API key"), { target: { value: "secret" } });
+    await press("Save the key");
+    expect(screen.getByRole("alert").textContent).toBe("HQ is not reachable.");
+    await act(async () => emit("gatewayOnStatus", "healthy"));
+    expect(screen.queryByText("HQ is not reachable.")).toBeNull();
+  },
+);
 
 test("one more key takes no other's place", async () => {
   open("google", "default", true);

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useRef, useState } from "react";
 import { createLatest } from "../../shared/latest.ts";
 import type { ClaudeOAuthFlow, RuntimeProvider, SignInResult } from "../../shared/models.ts";
 import { KEY_NAME_ERROR, providerSecretKey } from "../../shared/provider-credentials.ts";
+import { forgetOnReturn } from "../asking/hq-return.ts";
 import { ipcErrorMessage } from "../asking/ipc-error.ts";
 import { tellLateChange } from "../asking/late-changes.ts";
 import { untilKnown } from "../asking/outcome-unknown.ts";
@@ -58,6 +59,13 @@ export function useProviderConnect(
 
   const fail = (of: Way | "name", text: string) => setFailure({ of, text });
 
+  /** That the HQ is away is said of a key until it is back. */
+  function keyError(thrown: unknown, fallback: string): string {
+    const reason = plainError(thrown, fallback);
+    forgetOnReturn(thrown, () => setFailure((now) => (now?.text === reason ? null : now)));
+    return reason;
+  }
+
   const secretKey = providerSecretKey(provider.id, keyName);
   const isStored = async () => (await api.credentialsList()).includes(secretKey);
 
@@ -72,7 +80,7 @@ export function useProviderConnect(
       if (!isNew) return isFound ? null : KEY_NAME_ERROR;
       return isFound ? `${provider.label} has a key named ${keyName}. Choose another name.` : null;
     } catch (thrown) {
-      return plainError(thrown, "The keys could not be read. Try again.");
+      return keyError(thrown, "The keys could not be read. Try again.");
     }
   }
 
@@ -98,7 +106,7 @@ export function useProviderConnect(
       if (!isShown()) tellLateChange();
       onConnected?.();
     } catch (thrown) {
-      refuse("key", plainError(thrown, "The key was not saved. Try again."));
+      refuse("key", keyError(thrown, "The key was not saved. Try again."));
     } finally {
       setBusy(null);
     }
