@@ -33,18 +33,26 @@ test.each([
   ],
   ["paths", "C:\\Users\\ada\\.orvanta, C:\\_new\\[1], \\\\nas\\share, \\\\nas\\_old and D:\\"],
   ["a command over two lines", "docker run \\\n--rm it"],
+  ["lines that a backslash ends", "Ada\\\n\\[Title\\]\\\nLondon", "Ada\n[Title]\nLondon"],
+  ["folders that end a line", "C:\\\nC:\\new\\\nC:\\Über uns\\\n.\\dist\\\nand more"],
   [
     "signs without a look",
-    "1\\. May, snake\\_case, 5 \\* 3, \\[x], \\<b>",
-    "1. May, snake_case, 5 * 3, [x], <b>",
+    "1\\. May, snake\\_case, 5 \\* 3, \\[Name\\], \\[x], \\<b>",
+    "1. May, snake_case, 5 * 3, [Name], [x], <b>",
   ],
-  ["formulas", "$x_{t+1} = a*b*c$, $$\\frac{a}{b} \\\\ c$$, \\(x_1*y_1*z\\) and \\[a_{i}*b_{j}\\]"],
+  [
+    "formulas",
+    "$x_{t+1} = a*b*c$, $\\#AB + CA$, $$\\frac{a}{b} \\\\ c$$, \\(x_1*y_1*z\\) and \\[a_{i}*b_{j}\\]",
+  ],
   [
     "formulas of lines",
     "So:\n$$\na \\\\\n- b*c*d\n+ e_{1}\n$$",
     "So:$$\na \\\\\n- b*c*d\n+ e_{1}\n$$",
   ],
-  ["amounts", "in ($) and ($), $5 and $10, US$5/A$7, $HOME/$USER, 5$ or 10$, $$, ($$) or $$–$$$"],
+  [
+    "amounts",
+    "in ($) and ($), $5 and $10, $5 (HK$ 39), $5 or 6 US$, US$5/A$7, $HOME/$USER, 5$ or 10$, $$, ($$) or $$–$$$",
+  ],
   [
     "phrases beside a slash",
     '**Yes**/**No**, *a*/*b*, **"a"**/**"✅"**, **src/**, **src/**. But lib/**, out/**, "a/**", "b/**".',

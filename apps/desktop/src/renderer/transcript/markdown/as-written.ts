@@ -15,8 +15,8 @@ const PLAIN_SIGNS = new RegExp(
     /__[a-z\d]+(?:_[a-z\d]+)*__/, // __init__
     /(?<=[\w)\]])\[(?=[^\]\n]{0,999}\]\((?![a-z]+:))/, // on[name](event)
     /(?<=(?:^|\n)[ \t]*)\[(?=[^\]\n]{1,999}\]:)/, // [1]: Smith and others
-    // C:\_new and \\nas\_new, but neither 1\. May nor 5 \* 3
-    /\\(?!(?<=\d\\)[.)]|(?<!(?:\b[a-zA-Z]:|\\)\\\S{0,200})[*_`~[\]<>#|$+-])/,
+    // C:\_new and \\nas\_new, but neither 1\. May nor 5 \* 3, nor one right after a word that ends a line without a path
+    /\\(?!(?<=\d\\)[.)]|(?<!(?:\b[a-zA-Z]:|\\)\\\S{0,200})(?:[*_`~[\]<>#|$+-]|\n(?<=\S\\\n)(?<!\\[\p{L}\d].*\\\n)))/u,
   ]
     .map(({ source }) => source)
     .join("|"),

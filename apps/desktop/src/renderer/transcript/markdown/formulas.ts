@@ -2,9 +2,9 @@ import type { MarkdownIt } from "markdown-it";
 import { type BlockRule, textOfLine } from "./block-rules.ts";
 import { isUnfinished } from "./half-written.ts";
 
-/** Neither "$5 and $10" nor "$$–$$$" is one. */
+/** Neither "$5 (HK$ 39)", "$$–$$$" nor "\[Name\]" is one. */
 export const FORMULA =
-  /(?<!\$)\$\$(?![),;*])[^$]+\$\$(?!\$)|\\\(.{1,2000}?\\\)|\\\[.{1,2000}?\\\]|(?<![\w$])\$(?![\s$)])(?:[^$\n]*[^\s$\\])?\$(?![\w$])/s;
+  /(?<!\$)\$\$(?![),;*])[^$]+\$\$(?!\$)|\\\(.{1,2000}?\\\)|\\\[(?!(?:[^\s\\^_=+<>|{}][^\\^_=+<>|{}]*| )\\\]).{1,2000}?\\\]|(?<![\w$])\$(?![\s$)]|\d[^$\n]*\b(?:AU|CA|HK|NT|NZ|SG|US)\$)(?:[^$\n]*[^\s$\\])?\$(?![\w$])/s;
 const FORMULA_HERE = new RegExp(FORMULA, "sy");
 
 /** Formulas stand there like code: no sign in them marks anything. */
