@@ -6,6 +6,7 @@ import { button, focusReaches } from "./support/controls.ts";
 import { doubleClick } from "./support/hand.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
+import { PACE_MS } from "./support/presses.ts";
 
 const tabs = ({ page }: RunningApp) => page.getByRole("tab");
 const chats = ({ page }: RunningApp, agent: string) =>
@@ -210,6 +211,8 @@ test("one area knows what another has done, and the keyboard reaches what stands
   await focusReaches(button(page, "Choose image attachments"));
   await messageBox(app).press("Control+Shift+A");
   await button(page, "Undo").waitFor();
+  // The next chat's message box takes the keyboard once more when it is drawn.
+  await page.waitForTimeout(PACE_MS);
   await messageBox(app).press("Tab");
   await focusReaches(button(page, "Undo"));
   await page.keyboard.press("Enter");
