@@ -56,7 +56,10 @@ test("whoever signs in again finds the own HQ, also where the application's fold
   await button(first.page, "Sign out").click(patience);
   await button(first.page, "Robin").first().waitFor(patience);
   await signIn(first.page, cloud, "bob@example.test");
-  await button(first.page, "Set up a new HQ").click(patience);
+  const anew = button(first.page, "Set up a new HQ");
+  await anew.waitFor(patience);
+  // The page may be gone before the click is told as done.
+  await anew.click().catch(() => {});
   const second = await startedAnew(first);
   await finishSetup(second, "Bob's Mac");
   await talk(second, "Hello Bob");
