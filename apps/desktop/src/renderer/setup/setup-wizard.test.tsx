@@ -76,8 +76,8 @@ test("an HQ that answers only after its start was called a failure needs no clic
     hqKeychainItemExists: async () => false,
     setupEnsureGateway,
   });
-  render(<SetupWizard onComplete={() => {}} />);
-  await screen.findByText("Reason: The HQ does not answer yet. Try again.");
+  await act(async () => render(<SetupWizard onComplete={() => {}} />));
+  screen.getByText("Reason: The HQ does not answer yet. Try again.");
   act(() => emit("gatewayOnStatus", "healthy"));
   await screen.findByRole("heading", { name: "Connect an AI provider" });
 });
